@@ -13,6 +13,7 @@ import { isWithin } from "#host/base/safe-paths.ts";
 import { readInstalledVersions } from "../pnpm/installed-packages.ts";
 import { describeContainer } from "../servers/docker.ts";
 import { type LocalRun, type RunningApp, runningApps } from "../servers/running-apps.ts";
+import { findServer } from "../servers/serve-command.ts";
 import { appRunController } from "./controller.ts";
 import { listLoadedFiles } from "./loaded-files.ts";
 import type { AppRunProcessState } from "./state.ts";
@@ -71,6 +72,8 @@ export function restartIfStale(appId: number): void {
             "find-stale-server",
             async (path) =>
               !isDeepStrictEqual(run.variables, await readServerVariables(path)) ||
+              // The folder that was served as it is has got a server since.
+              (run.tellsChanges && !("files" in (await findServer(path)))) ||
               (await runsOldPackages(run, path)) ||
               runsOldCode(run, realpathSync(path), replaced),
           )))

@@ -33,6 +33,9 @@ const bundlers = /\b(?:webpack|rollup|esbuild|rspack|rsbuild|gulp|grunt)\b/;
 const table = z.record(z.string(), z.unknown()).catch({});
 const manifestSchema = z.object({ scripts: table, dependencies: table, devDependencies: table });
 
+/** The page stays empty until a program has made scripts of such files. */
+const sourceScript = /<script(?=[^>]*\stype=["']?module)[^>]*\ssrc=["'][^"']+\.(?:jsx|tsx?)["']/i;
+
 /** Undefined for one that can't be read. */
 export async function readManifest(appPath: string) {
   const text = await readProjectText(appPath, "package.json").catch(() => null);
@@ -59,5 +62,7 @@ export async function findServer(appPath: string): Promise<Server> {
   const fillsPage = !hasPage || bundlers.test(String(manifest.scripts.serve));
   if (manifest.scripts.serve && fillsPage) return { script: "serve" };
   // Without anything to start, the missing script is named in the log.
-  return hasPage ? { files: true } : { script: "dev" };
+  if (!hasPage) return { script: "dev" };
+  const page = await readProjectText(appPath, "index.html").catch(() => null);
+  return sourceScript.test(page ?? "") ? { script: "dev" } : { files: true };
 }

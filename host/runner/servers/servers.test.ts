@@ -208,11 +208,14 @@ test.each([
 });
 
 test.each([
-  ["webpack serve", { script: "serve" }],
-  ["serve dist", { files: true }],
-])("a page beside the script '%s' is not shown empty", async (serve, server) => {
+  ["webpack serve", "", { script: "serve" }],
+  ["serve dist", "", { files: true }],
+  // The log names the missing script.
+  ["", '<script type="module" src="/src/main.tsx"></script>', { script: "dev" }],
+  ["", '<script type="text/babel" data-type="module" src="app.jsx"></script>', { files: true }],
+])("beside the script '%s', the page '%s' is not shown empty", async (serve, page, server) => {
   const manifest = JSON.stringify({ scripts: { serve } });
-  const { folder } = host.addApp({ "package.json": manifest, "index.html": "" });
+  const { folder } = host.addApp({ "package.json": manifest, "index.html": page });
   expect(await findServer(folder)).toEqual(server);
 });
 
@@ -484,6 +487,15 @@ test("an app that an edit has broken runs again once that is mended", async () =
   await expect.poll(app.phase).toMatch(/^(errored|stopped)$/);
   await edit(smallServer("Mended"));
   await expect.poll(() => app.get().catch(String)).toContain("Mended");
+});
+
+test("a folder of pages that gets a server is shown by that", async () => {
+  const app = addRunnableApp(host, { "index.html": "Pages" }, {});
+  await app.start();
+  const content = npmManifest({ scripts: { start: "node server.cjs $(cat port)" } });
+  const edit = { appId: app.appId, filePath: "package.json", content };
+  await app.window.request(appContracts.editAppFile, edit);
+  await expect.poll(() => app.get().catch(String)).toContain("Hello");
 });
 
 test("pages are told of an edited file, and loaded anew when their server has started again", async () => {
