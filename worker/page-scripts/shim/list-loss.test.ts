@@ -117,6 +117,8 @@ test.each([
   ["a further field", other((one) => ({ ...one, isPaid: false })), false],
   ["one of another form", [...items, { id: 3, title: "Emil" }], true],
   ["an emptied field", other((one) => ({ ...one, due: null })), false],
+  ["one that gets its group later", [...items, { id: 3, text: "Emil", due: "2027-01-09" }], false],
+  ["one without a day", [...items, { id: 3, text: "Emil", group: "work" }], true],
   ["none", [], false],
 ])("tells whether code can show entries with %s", (_, value, isOther) => {
   expect(hasOtherForm(JSON.stringify(items), JSON.stringify(value))).toBe(isOther);

@@ -128,7 +128,10 @@ const hasField = (entry: unknown, name: string, type: string) => {
 const toList = (value: object): unknown[] | null =>
   Object.keys(value).every(isOfEntry) ? Object.values(value) : null;
 
-/** Whether an entry lacks what code finds in all of the former ones, such as a name. A tick may be missing. */
+/**
+ * Whether an entry lacks what code finds in all of the former ones, such as a name. A tick may be missing. So may what
+ * entries get only later, such as the day of a payment: it stands behind all that they begin with.
+ */
 export function hasOtherForm(former: unknown, value: unknown): boolean {
   const [old, now] = [open(former), open(value)];
   if (!isRecord(old)) return false;
@@ -137,11 +140,24 @@ export function hasOtherForm(former: unknown, value: unknown): boolean {
     return Object.entries(old).some(([name, part]) => hasOtherForm(part, Object(now)[name]));
   const present = isRecord(now) && toList(now);
   if (!present) return entries.length > 0;
-  const known = isRecord(entries[0]) ? Object.entries(entries[0]) : [];
-  return known.some(([name, field]) => {
-    const isIn = (entry: unknown) => hasField(entry, name, typeof field);
-    return (
-      field !== null && typeof field !== "boolean" && entries.every(isIn) && !present.every(isIn)
-    );
-  });
+  const known = (isRecord(entries[0]) ? Object.entries(entries[0]) : []).filter(([name, field]) =>
+    entries.every((entry) => hasField(entry, name, typeof field)),
+  );
+  const names = known.map(([name]) => name);
+  const isOfSome = (name: string) =>
+    !names.includes(name) && entries.some((entry) => name in Object(entry));
+  const getsLater = (entry: unknown, place: number) => {
+    const last = Object.keys(Object(entry)).findLast((name) => !isOfSome(name)) ?? "";
+    return names.includes(last) && names.indexOf(last) < place;
+  };
+  return known.some(
+    ([name, field], place) =>
+      field !== null &&
+      typeof field !== "boolean" &&
+      present.some(
+        (entry) =>
+          !hasField(entry, name, typeof field) &&
+          (name in Object(entry) || !getsLater(entry, place)),
+      ),
+  );
 }
