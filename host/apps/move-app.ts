@@ -1,11 +1,16 @@
 import { existsSync } from "node:fs";
 import { basename, isAbsolute, join, resolve } from "node:path";
-import { errorMessage, externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  errorMessage,
+  externalError,
+  isVelkrinStudioError,
+  preconditionError,
+} from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { assertHasCode, isFolderGone, loadApp, updateApp } from "./app-records.ts";
 import { moveProject, repairWorktrees } from "./folders/move-project.ts";
-import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
+import { isNoAddress, listOtherAppFolders, resolveAppDirectory } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
 import { stopServer } from "./stop-server.ts";
@@ -59,6 +64,10 @@ export async function moveApp(
         `Destination path '${target}' already exists. Please choose an empty folder.`,
       );
     }
+    if (isNoAddress(target) && !isNoAddress(current))
+      throw preconditionError(
+        `The app would no longer run in '${target}', as the path contains # or %. Please choose a different folder.`,
+      );
     await stopServer(services, appId, "moving");
     try {
       await moveProject({ appId, from: current, to: target, store });

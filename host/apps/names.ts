@@ -52,6 +52,9 @@ function realPathOf(folder: string): string | null {
   }
 }
 
+/** Vite and others take the paths of files for parts of addresses, and find nothing by this one. */
+export const isNoAddress = (path: string): boolean => /[#%]/.test(path);
+
 const folderNameRules: { isBroken(name: string): boolean; message(name: string): string }[] = [
   { isBroken: (name) => name.trim() === "", message: () => "Folder name cannot be empty." },
   {
@@ -82,8 +85,7 @@ const folderNameRules: { isBroken(name: string): boolean; message(name: string):
     message: () => `Folder name is too long (maximum ${maxFolderNameLength} characters).`,
   },
   {
-    // Vite and others take the paths of files for parts of addresses.
-    isBroken: (name) => /[#%]/.test(name),
+    isBroken: isNoAddress,
     message: () => "Folder name cannot contain # or %: the app would no longer run.",
   },
 ];
