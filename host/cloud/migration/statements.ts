@@ -59,6 +59,7 @@ export async function computeMigrationStatements(
       tables: [],
       migrated: [],
       missed: [],
+      noted: [],
     };
   try {
     return await planSchemaMigration({ ...databases, ...settings });

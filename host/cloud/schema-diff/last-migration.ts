@@ -69,11 +69,11 @@ export async function readLastMigration(client: ClientBase): Promise<LastMigrati
     : { current: [], desired: [], migrated: [] };
 }
 
-/** Also forgets what happened to the rows until then, without what is still to be said. */
+/** Also forgets the noted changes of rows that are settled by it. */
 export async function writeLastMigration(
   client: ClientBase,
   names: LastMigration,
-  leftOut: string[],
+  settled: string[],
 ): Promise<void> {
   await client.query(`BEGIN; ${createDataChanges}
     CREATE TABLE IF NOT EXISTS ${list} (names json NOT NULL);
@@ -83,7 +83,7 @@ export async function writeLastMigration(
   await client.query(`INSERT INTO ${list} SELECT $1::jsonb || ${transaction}`, [
     JSON.stringify(names),
   ]);
-  await client.query(`DELETE FROM ${dataChanges} WHERE at::text <> ALL ($1)`, [leftOut]);
+  await client.query(`DELETE FROM ${dataChanges} WHERE at::text = ANY ($1)`, [settled]);
   await client.query("COMMIT");
 }
 
@@ -96,11 +96,32 @@ export function readTableNames(rows: CatalogRows): TableNames[] {
   }));
 }
 
-/** Leaves out the tables that were changed or replaced since they were migrated. */
-export function unchangedTables(migrated: TableNames[], now: TableNames[]): TableNames[] {
+/**
+ * Returns the names for development's list. It may have changed a table since it was read for the migration, or
+ * gone back to before that. Such a table keeps the names of the former list, which has gone back with it.
+ */
+export function namesForDevelopment(
+  former: LastMigration,
+  [current, migrated]: [production: TableNames[], development: TableNames[]],
+  now: TableNames[],
+): Pick<LastMigration, "current" | "desired"> {
   const tables = new Map(now.map((table) => [table.identity, table]));
-  return migrated.filter((table) => isDeepStrictEqual(tables.get(table.identity), table));
+  const { same = [], changed = [] } = Object.groupBy(migrated, (table) =>
+    isDeepStrictEqual(tables.get(table.identity), table) ? "same" : "changed",
+  );
+  const [names, identities] = [new Set(same.map(nameOf)), new Set(changed.map(identityOf))];
+  const older = former.desired.filter(
+    (one) => identities.has(one.identity) && !names.has(one.name),
+  );
+  const olderNames = new Set(older.map(nameOf));
+  const olderCurrent = former.current.filter(({ name }) => olderNames.has(name));
+  const replaced = new Set(olderCurrent.map(identityOf));
+  const others = current.filter((one) => !replaced.has(one.identity) && !olderNames.has(one.name));
+  return { current: [...others, ...olderCurrent], desired: [...same, ...older] };
 }
+
+const nameOf = ({ name }: TableNames) => name;
+const identityOf = ({ identity }: TableNames) => identity;
 
 /** A table or column. */
 interface Remembered<Row> {

@@ -806,6 +806,42 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([]);
     });
 
+    test("leaves to the next migration what development has changed while one ran", async () => {
+      await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(desired, "ALTER TABLE products ADD note text");
+      const planned = await expectExactMigration();
+      const fill = [
+        "ALTER TABLE products ADD cents int",
+        "UPDATE products SET cents = price * 100",
+      ];
+      await postgres.query(desired, (await withNotedChanges(fill)).join("; "));
+      await rememberMigration(databases(), planned);
+      await expectExactMigration();
+      expect(await postgres.query(current, "SELECT cents FROM products")).toEqual([
+        { cents: 3000 },
+      ]);
+    });
+
+    test("knows what to rename back after an undo in development while a migration ran", async () => {
+      await setUp("", prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(current, "INSERT INTO products VALUES (30, true, 'Rom')");
+      const before = await postgres.createDatabase(desired);
+      const raise = (await withNotedChanges(["UPDATE products SET price = price * 2"])).join("; ");
+      const rename = "ALTER TABLE products RENAME TO goods; ALTER TABLE goods RENAME city TO town";
+      await postgres.query(desired, `${raise}; ${rename}`);
+      const planned = await expectExactMigration();
+      expect(planned.notes).toHaveLength(1);
+      desired = before;
+      await rememberMigration(databases(), planned);
+      await expectExactMigration();
+      expect(await postgres.query(current, "SELECT city FROM products")).toEqual([{ city: "Rom" }]);
+      // A redo. Production has had that change.
+      await postgres.query(desired, raise);
+      expect((await plan()).notes).toEqual([]);
+    });
+
     test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
       await setUp(currentSql, desiredSql);
       const error = await plan().catch((thrown: unknown) => thrown);

@@ -14,10 +14,10 @@ import type { Kind } from "./model.ts";
 import {
   type KnownNames,
   type MigratedChange,
+  namesForDevelopment,
   readLastMigration,
   readTableNames,
   type TableNames,
-  unchangedTables,
   writeLastMigration,
 } from "./last-migration.ts";
 import { idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
@@ -51,6 +51,8 @@ export interface SchemaMigrationPlan {
   migrated: MigratedChange[];
   /** The times of those that an undo has taken back in development. A redo may bring them back. */
   missed: string[];
+  /** The times of all noted changes that the plan takes into account. Later ones are for the next plan. */
+  noted: string[];
 }
 
 /**
@@ -125,6 +127,7 @@ export async function planSchemaMigration(
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
     migrated: mergeMigrated(current.last.migrated, statements.length > 0 ? desired.noted : []),
     missed,
+    noted: [...current.noted, ...desired.noted].map(({ at }) => at),
   };
 }
 
@@ -176,21 +179,26 @@ function withoutMigrated(
  */
 export async function rememberMigration(
   { connection = {}, currentDatabaseUrl, desiredDatabaseUrl }: SchemaMigrationRequest,
-  { tables, statements, leftOut, migrated, missed }: SchemaMigrationPlan,
+  { tables, statements, leftOut, migrated, missed, noted }: SchemaMigrationPlan,
 ): Promise<void> {
   const readNames = async (client: ClientBase) => readTableNames(await readCatalogRows(client));
   const current = await withPostgresClient(currentDatabaseUrl, connection, readNames);
   await withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
-    const desired = unchangedTables(tables, await readNames(client));
+    const former = await readLastMigration(client);
+    const names = namesForDevelopment(former, [current, tables], await readNames(client));
+    // An undo may have taken back some since.
+    const present = new Set((await readNotedChanges(client)).map(({ at }) => at));
+    const gone = new Set([...missed, ...noted.filter((at) => !present.has(at))]);
+    const known = migrated.filter(({ at }) => !gone.has(at));
     // The user has read it before he applied a plan.
-    const kept = statements.length > 0 ? [] : leftOut.flatMap(({ at }) => at);
-    const known = migrated.filter(({ at }) => !missed.includes(at));
-    await writeLastMigration(client, { current, desired, migrated: known }, kept);
+    const kept = new Set(statements.length > 0 ? [] : leftOut.flatMap(({ at }) => at));
+    const settled = noted.filter((at) => !kept.has(at));
+    await writeLastMigration(client, { ...names, migrated: known }, settled);
   });
   if (statements.length === 0) return;
   // Last, since the role of production may lack the right to create a schema.
   await withPostgresClient(currentDatabaseUrl, connection, (client) =>
-    writeLastMigration(client, { current, desired: current, migrated }, []),
+    writeLastMigration(client, { current, desired: current, migrated }, noted),
   );
 }
 
