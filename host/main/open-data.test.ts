@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3";
@@ -60,6 +60,18 @@ test("a new app finds no entries of one that only a lost database, or a newer co
   }
 });
 
+const addApps = (name: string) =>
+  db.transaction(() => {
+    for (let i = 0; i < 500; i++) db.insert(apps).values({ name, path: name }).run();
+  });
+
+/** As those of earlier versions do. */
+function expectLog(database: string): void {
+  const former = new Sqlite(database);
+  former.pragma("journal_mode = WAL");
+  former.close();
+}
+
 test.each([
   ["a backup", copyLiveDatabase],
   ["the database of another machine", async (from: string, to: string) => cpSync(from, to)],
@@ -67,17 +79,11 @@ test.each([
     "one of an earlier version, which expects a log,",
     async (from: string, to: string) => {
       cpSync(from, to);
-      const former = new Sqlite(to);
-      former.pragma("journal_mode = WAL");
-      former.close();
+      expectLog(to);
     },
   ],
 ])("%s in place of a killed run's database is opened as it is", async (_name, copy) => {
   const backup = join(userData, "backup.db");
-  const addApps = (name: string) =>
-    db.transaction(() => {
-      for (let i = 0; i < 500; i++) db.insert(apps).values({ name, path: name }).run();
-    });
   await openData(dialogs);
   addApps("Old");
   closeDatabase();
@@ -97,6 +103,22 @@ test.each([
   expect(await openData(dialogs)).toBe(true);
   expect(db.$client.pragma("integrity_check", { simple: true })).toBe("ok");
   expect(db.selectDistinct({ name: apps.name }).from(apps).all()).toEqual([{ name: "Old" }]);
+});
+
+test("the database of a former machine is not replaced by a new one whose run was killed", async () => {
+  const [former, log] = [join(userData, "former.db"), join(userData, "log")];
+  await openData(dialogs);
+  addApps("Old");
+  closeDatabase();
+  renameSync(file, former);
+  expectLog(former);
+  await openData(dialogs);
+  cpSync(`${file}-wal`, log);
+  closeDatabase();
+  renameSync(log, `${file}-wal`);
+  renameSync(former, file);
+  await openData(dialogs);
+  expect(db.select().from(apps).all()).toHaveLength(500);
 });
 
 test("a database that can't be read is named, also when the log of a killed run is beside it", async () => {

@@ -6,6 +6,7 @@ import {
   openSync,
   readSync,
   rmSync,
+  statSync,
   writeSync,
 } from "node:fs";
 import Sqlite from "better-sqlite3";
@@ -62,8 +63,11 @@ function isDamagedByLog(file: string): boolean {
 /** Changes neither the database nor its log. False, too, for one that can't be read just now. */
 function isDamaged(file: string): boolean {
   const database = new Sqlite(file, { readonly: true });
+  const read = (pragma: string) => database.pragma(pragma, { simple: true });
   try {
-    return database.pragma("quick_check(1)", { simple: true }) !== "ok";
+    // We never shrink it: the log of a smaller one, as of a new installation, would replace it.
+    if (Number(read("page_count")) * Number(read("page_size")) < statSync(file).size) return true;
+    return read("quick_check(1)") !== "ok";
   } catch (error) {
     return isDamage(error);
   } finally {
