@@ -41,6 +41,7 @@ export async function moveApp(
     // Who has moved the folder by himself may select it, and not the one around it.
     const isItself = isGone && !existsSync(inChosen) && existsSync(join(chosen, ".git"));
     const target = isItself ? chosen : inChosen;
+    const stop = () => stopServer(services, appId, "moving");
     const store = () => updateApp(appId, { path: target });
 
     if (target === current) {
@@ -54,7 +55,7 @@ export async function moveApp(
     }
     if (isGone) {
       log.warn(`Source path ${current} does not exist. Updating database path only.`);
-      await stopServer(services, appId, "moving");
+      await stop();
       store();
       await repairWorktrees(current, target).catch(log.warn);
       return target;
@@ -68,9 +69,8 @@ export async function moveApp(
       throw preconditionError(
         `The app would no longer run in '${target}', as the path contains # or %. Please choose a different folder.`,
       );
-    await stopServer(services, appId, "moving");
     try {
-      await moveProject({ appId, from: current, to: target, store });
+      await moveProject({ appId, from: current, to: target, stop, store });
     } catch (error) {
       if (isVelkrinStudioError(error)) throw error;
       log.error(`Error moving app files from ${current} to ${target}:`, error);

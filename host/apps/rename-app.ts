@@ -67,8 +67,8 @@ export async function renameApp(
       const isRespelled = isOtherSpelling(current, target);
       if (!isRespelled && findEntrySync(target))
         throw conflictError(`Destination path '${target}' already exists`);
-      await stopServer(services, appId, "renaming");
-      await moveFolder({ appId, from: current, to: target, store }, isRespelled);
+      const stop = () => stopServer(services, appId, "renaming");
+      await moveFolder({ appId, from: current, to: target, stop, store }, isRespelled);
     }
     return { name, path };
   });
@@ -132,10 +132,12 @@ function storeNames(appId: number, names: { name: string; path: string }): void 
 }
 
 async function moveFolder(move: Parameters<typeof moveProject>[0], isRespelled: boolean) {
-  const { from, to, store } = move;
+  const { from, to, stop, store } = move;
   try {
-    if (isRespelled) await placeFolder(from, () => ({ place: to, store }));
-    else await moveProject(move);
+    if (isRespelled) {
+      await stop();
+      await placeFolder(from, () => ({ place: to, store }));
+    } else await moveProject(move);
   } catch (error) {
     log.error(`Error moving app files from ${from} to ${to}:`, error);
     if (error instanceof VelkrinStudioError) throw error;

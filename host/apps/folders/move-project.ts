@@ -28,11 +28,14 @@ export async function moveProject({
   appId,
   from,
   to,
+  stop,
   store,
 }: {
   appId: number;
   from: string;
   to: string;
+  /** Ends what runs in the folder. Where the app has to stay, it runs on. */
+  stop(): Promise<unknown>;
   store(): void;
 }): Promise<void> {
   const parent = dirname(to);
@@ -42,6 +45,7 @@ export async function moveProject({
   await assertHoldsOneProject(from, appId);
   const isLink = (await lstat(from)).isSymbolicLink();
   if (!isLink) await assertKeepsPackages(from, to, { isMove: true });
+  await stop();
 
   // The times of files are a little behind the clock.
   const startedAt = Date.now() - 1_000;

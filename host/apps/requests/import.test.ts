@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
@@ -160,11 +160,13 @@ test.each([
   await window.request(importApp, { path: folder, appName: "Lodge" });
   expect(allApps().map(({ name }) => name)).toEqual(["Desk", "Mailer", "Lodge"]);
 
+  const stop = vi.fn(async () => {});
   const move = (appId: number, from: string, to: string) =>
-    moveProject({ appId, from: join(folder, from), to: join(folder, to), store: () => {} });
+    moveProject({ appId, from: join(folder, from), to: join(folder, to), stop, store: () => {} });
   // The workspace names its folders.
   await expect(move(desk.appId, "desk", "front")).rejects.toThrow(refusal);
   await expect(move(0, "mailer", "post")).rejects.toThrow("use this one as a package: desk.");
+  expect(stop).not.toHaveBeenCalled();
 });
 
 test("a copy is refused where it would lack a package of a folder outside of it", async () => {
