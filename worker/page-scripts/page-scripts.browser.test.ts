@@ -661,6 +661,7 @@ test("what the user has added to the examples of another list stays there after 
 });
 
 test("what new code does as its update takes a field away is not what the user has entered", async () => {
+  await forgetEntries();
   const since = Date.now();
   await page.evaluate("document.body.append(document.createElement('textarea'))");
   await page.locator("textarea").pressSequentially("Call Anna");

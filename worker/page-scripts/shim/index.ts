@@ -6,6 +6,7 @@ import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
+import { canStore } from "./kept-entries.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
 import { keepStoredLists } from "./stored-lists.ts";
@@ -13,8 +14,7 @@ import { keepTypedFields } from "./typed-fields.ts";
 
 // Windows that the app opens have the same databases and entries.
 openNewerDatabases();
-// A browser keeps nothing for a page that another device gets without encryption.
-if (window.isSecureContext) keepStoredLists();
+if (canStore()) keepStoredLists();
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();

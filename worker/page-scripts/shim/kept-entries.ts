@@ -1,6 +1,15 @@
 /** All that the app has in the browser's storage, by its names there. */
 export type Entries = Record<string, string>;
 
+/** A browser keeps nothing for a page that another device gets without encryption, and may deny a frame its storage. */
+export function canStore(): boolean {
+  try {
+    return window.isSecureContext && Boolean(localStorage);
+  } catch {
+    return false;
+  }
+}
+
 export const readStorage = (): Entries => Object.fromEntries(Object.entries(localStorage));
 
 /** The time in which one version of the app's code has run. */
@@ -69,7 +78,9 @@ const openCache = async () => ((await storageBuckets?.open(name))?.caches ?? cac
 
 /** In the storage of the session: code may load the page anew before the browser has kept the copy. */
 const waitingName = "morvint-replaced";
-const waiting = JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as Note[];
+const waiting = canStore()
+  ? (JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as Note[])
+  : [];
 
 function storeWaiting(): void {
   try {
