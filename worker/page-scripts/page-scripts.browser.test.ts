@@ -660,6 +660,20 @@ test("what the user has added to the examples of another list stays there after 
   expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
 });
 
+test("an undo takes no time from a clock that runs on in the changed code", async () => {
+  await forgetEntries();
+  const since = Date.now();
+  await page.evaluate("localStorage.seconds = 10");
+  await changeCode();
+  await page.evaluate(
+    `void setInterval(() => localStorage.setItem("seconds", Number(localStorage.seconds) + 1), 200)`,
+  );
+  await page.waitForFunction("Number(localStorage.seconds) > 30");
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await page.evaluate("Number(localStorage.seconds)")).toBeGreaterThan(30);
+});
+
 test("what new code does as its update takes a field away is not what the user has entered", async () => {
   await forgetEntries();
   const since = Date.now();

@@ -41,7 +41,9 @@ export async function followCode(
   const replaced: string[] = [];
   for (const key of Object.keys({ ...former, ...left })) {
     const [old = null, last = null] = [former[key], left[key]];
-    const isOfCode = between.some(({ byCode }) => byCode.includes(key));
+    // An undo takes no time back.
+    const isOngoing = kept.ongoing?.includes(key) ?? false;
+    const isOfCode = !isOngoing && between.some(({ byCode }) => byCode.includes(key));
     // Code may also have set it as a property, which nobody sees.
     const isOfUser = !isOfCode || between.some(({ byUser }) => byUser.includes(key));
     // A list that the former code does not know is in nobody's way.

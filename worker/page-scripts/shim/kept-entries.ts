@@ -46,6 +46,8 @@ export interface Question {
 export interface Kept {
   periods: Period[];
   questions: Question[];
+  /** The names under which the app goes on saving by itself, whatever its code, as a running clock does. */
+  ongoing?: string[];
   /** The copy of what a page has found whose code may still lose some of it. */
   unjudged?: number;
 }
@@ -58,6 +60,7 @@ export interface Note {
   key?: string;
   isOfCode?: boolean;
   isDeleted?: boolean;
+  isOngoing?: boolean;
   /** The name of the copy, once it is kept. */
   copy?: number;
 }
@@ -167,6 +170,7 @@ export const changeKept = (
       else kept.unjudged ??= one.copy;
       if (key === undefined) continue;
       const names = [one.isOfCode ? period.byCode : period.byUser];
+      if (one.isOngoing) names.push((kept.ongoing ??= []));
       // What code deletes is deleted, until an undo.
       if (one.isDeleted) names.push(period.notMissed);
       for (const list of names) if (!list.includes(key)) list.push(key);

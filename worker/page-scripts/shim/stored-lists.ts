@@ -112,6 +112,9 @@ export function keepStoredLists(): void {
       }));
     const isDeleted = isOfCode && value === null;
     noteOnce(`${isOfCode} ${isDeleted} ${key}`, () => ({ at, key, isOfCode, isDeleted }));
+    const isIdle = !isBeginning() && performance.now() - usedAt > beginMs;
+    if (isIdle && !isFirst && former && value && !losesEntries(former, value))
+      noteOnce(`ongoing ${key}`, () => ({ at, key, isOfCode, isOngoing: true }));
     // Later, an app that nobody uses does its own work, such as to take away old orders.
     if (isOfCode && isBeginning()) judgeLater();
     // New code that shows none of the entries saves that only with the first one that the user adds.
