@@ -15,7 +15,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { gitAddSafeDirectory } from "#host/git/repo-config.ts";
 import { isFolderGone, updateApp } from "./app-records.ts";
-import { listProjectFolders } from "./names.ts";
+import { assertAppsRunIn, listProjectFolders } from "./names.ts";
 
 const log = createLogger("custom_apps_folder_handlers");
 
@@ -33,11 +33,7 @@ export async function changeAppsFolder(chosen: string | null): Promise<void> {
     throw validationError(
       `${chosen} counts as a folder of an earlier version. Choose another one.`,
     );
-  // Vite reads a path as an address, so no new app would run.
-  if (chosen !== null && /[#?%]/.test(chosen))
-    throw validationError(
-      `Apps do not run in a folder with "#", "?" or "%" in its path. Choose another one.`,
-    );
+  if (chosen !== null) assertAppsRunIn(chosen);
   resetAppsFolderCache();
   const custom = chosen === null ? null : normalize(chosen);
   const folder = custom ?? ensureDefaultAppsFolder();

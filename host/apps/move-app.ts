@@ -1,16 +1,11 @@
 import { existsSync } from "node:fs";
 import { basename, isAbsolute, join, resolve } from "node:path";
-import {
-  errorMessage,
-  externalError,
-  isVelkrinStudioError,
-  preconditionError,
-} from "#bridge/shared/errors.ts";
+import { errorMessage, externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { assertHasCode, isFolderGone, loadApp, updateApp } from "./app-records.ts";
 import { moveProject, repairWorktrees } from "./folders/move-project.ts";
-import { isNoAddress, listOtherAppFolders, resolveAppDirectory } from "./names.ts";
+import { assertAppsRunIn, isNoAddress, listOtherAppFolders, resolveAppDirectory } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
 import { stopServer } from "./stop-server.ts";
@@ -65,10 +60,7 @@ export async function moveApp(
         `Destination path '${target}' already exists. Please choose an empty folder.`,
       );
     }
-    if (isNoAddress(target) && !isNoAddress(current))
-      throw preconditionError(
-        `The app would no longer run in '${target}', as the path contains # or %. Please choose a different folder.`,
-      );
+    if (!isNoAddress(current)) assertAppsRunIn(target);
     try {
       await moveProject({ appId, from: current, to: target, stop, store });
     } catch (error) {

@@ -6,7 +6,7 @@ import {
   maxFolderNameLength,
   truncateCodePoints,
 } from "#bridge/shared/app-names.ts";
-import { conflictError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { getWorkspacesFolder, resolveAppPath, resolveChatProjectDir } from "#host/core/folders.ts";
@@ -52,8 +52,15 @@ function realPathOf(folder: string): string | null {
   }
 }
 
-/** Vite and others take the paths of files for parts of addresses, and find nothing by this one. */
-export const isNoAddress = (path: string): boolean => /[#%]/.test(path);
+/** Vite and others take the paths of files for parts of addresses, and find nothing by such a one. */
+export const isNoAddress = (path: string): boolean => /[#?%]/.test(path);
+
+export function assertAppsRunIn(folder: string): void {
+  if (isNoAddress(folder))
+    throw validationError(
+      `Apps do not run in a folder with "#", "?" or "%" in its path. Choose another one.`,
+    );
+}
 
 const folderNameRules: { isBroken(name: string): boolean; message(name: string): string }[] = [
   { isBroken: (name) => name.trim() === "", message: () => "Folder name cannot be empty." },

@@ -28,7 +28,7 @@ const move = async (appId: number, parentDirectory: string) => {
 
 test("an app moves into another folder, which is made if need be", async () => {
   const appId = host.addToAppsFolder("shop");
-  await expect(move(appId, host.folder("C#"))).rejects.toThrow("no longer run");
+  await expect(move(appId, host.folder("C#"))).rejects.toThrow("Apps do not run in");
   const target = join(host.folder("elsewhere"), "new", "shop");
   expect(await move(appId, join(target, ".."))).toBe(target);
   expect(loadApp(appId).path).toBe(target);
