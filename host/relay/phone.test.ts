@@ -10,6 +10,7 @@ import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createCard, listCards } from "#host/automation/planner/cards.ts";
+import { updateTask } from "#host/automation/tasks/records.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { db, languageModelProviders, languageModels, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
@@ -373,9 +374,12 @@ describe("what a phone asks for", () => {
     });
     const { chatId } = await phone.request("task.schedule.run_now", { id });
     await waitForChatActorIdle(Number(String(chatId).replace("chat_", "")));
-    expect(await phone.request("task.schedule.list")).toMatchObject({ tasks: [{ id, chatId }] });
+    const list = () => phone.request("task.schedule.list");
+    expect(await list()).toMatchObject({ tasks: [{ id, chatId, status: "completed" }] });
+    updateTask(Number(task.taskId), { lastStatus: "failed" });
+    expect(await list()).toMatchObject({ tasks: [{ status: "scheduled", completedAt: null }] });
     await phone.request("task.schedule.delete", { id });
-    expect(await phone.request("task.schedule.list")).toEqual({ tasks: [] });
+    expect(await list()).toEqual({ tasks: [] });
   });
 });
 

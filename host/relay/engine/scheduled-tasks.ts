@@ -81,6 +81,8 @@ function toMobileTask(task: TaskRow) {
   const id = `task_${task.id}`;
   const workspaceId = task.projectId === null ? undefined : `app_${task.projectId}`;
   const lastRunAt = task.lastRunAt && inSeconds(task.lastRunAt);
+  // Phones know no failed task, and must not take it for a done one.
+  const completedAt = task.lastStatus === "failed" ? null : lastRunAt;
   return {
     id,
     taskId: task.id,
@@ -89,12 +91,12 @@ function toMobileTask(task: TaskRow) {
     description: task.prompt,
     prompt: task.prompt,
     role: "autonomous-engineer",
-    status: task.enabled && task.lastRunAt ? "completed" : "scheduled",
+    status: task.enabled && completedAt ? "completed" : "scheduled",
     enabled: task.enabled,
     scheduleMinutes: task.scheduleMinutes,
     workspaceId,
     createdAt: inSeconds(task.createdAt),
-    completedAt: lastRunAt,
+    completedAt,
     lastRunAt,
   };
 }
