@@ -15,6 +15,7 @@ import {
 } from "#host/core/database/index.ts";
 import { createCard, deleteCard, findCard, updateCard } from "./planner/cards.ts";
 import { createTask, deleteTask, findTask, updateTask } from "./tasks/records.ts";
+import { isAtWork } from "./tasks/run-task.ts";
 
 const log = createLogger("automation");
 
@@ -47,6 +48,12 @@ const bookkeeping = new Set([
   "lastStatus",
   "lastResultSummary",
 ]);
+
+const cutRun = {
+  lastStatus: "failed",
+  lastResultSummary: "An undo ended this run.",
+  lastRunAt: null,
+} satisfies Partial<TaskRow>;
 
 /** As the database keeps it with the answer. */
 const toStored = (row: object): Row => JSON.parse(JSON.stringify(row)) as Row;
@@ -99,9 +106,11 @@ function takeBack(change: WorkItemChange, notes: Set<string>): WorkItemChange {
     notes.add(`"${present.title}" stays, because it was changed since.`);
     return change;
   }
+  // The removal ends a run in the middle. Back by a redo, the task has to go on with it.
+  const isCut = "lastChatId" in present && isAtWork(present);
   kinds[kind].remove(id);
   if (row.lastChatId) notes.add(`The chat in which "${present.title}" has worked stays.`);
-  return { ...change, after: row };
+  return { ...change, after: isCut ? { ...row, ...cutRun } : row };
 }
 
 function carryOutAgain(change: WorkItemChange): WorkItemChange {

@@ -16,6 +16,7 @@ import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
+import { followWorkItems } from "../turn-changes.ts";
 import { createTask, listNewestTasks, loadTask, updateTask } from "./records.ts";
 import { openRuns, recordInterruptedRuns, runTask } from "./run-task.ts";
 import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
@@ -181,6 +182,23 @@ test("a run ends with its task; its chat stays", async () => {
   await waitForChatActorIdle(chatId);
   expect(findLastTurnCompletion(chatId)?.outcome).toBe("cancelled");
   expect(loadChat(chatId).id).toBe(chatId);
+});
+
+test("a run that an undo has ended goes on after the redo", async () => {
+  const task = createTask({ title: "Report", prompt: "Write it", scheduleMinutes: 10_080 });
+  const work = model.stream("Writing");
+  const { chatId } = await runTask(task.id);
+  await work.requested;
+  const after = JSON.parse(JSON.stringify(task)) as Record<string, unknown>;
+  const undone = followWorkItems("UNDONE", [{ kind: "task", id: task.id, before: null, after }]);
+  await waitForChatActorIdle(chatId);
+  followWorkItems("CARRIED_OUT", undone.left);
+
+  model.reply("Written");
+  await createTaskScheduler().run();
+  await waitForChatActorIdle(chatId);
+  expect(loadTask(task.id)).toMatchObject({ lastStatus: "completed", lastChatId: chatId });
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("YOU HAVE BEGUN");
 });
 
 test("a scheduled run that was not allowed what it needs reads as failed", async () => {
