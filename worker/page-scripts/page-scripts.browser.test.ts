@@ -492,6 +492,11 @@ test.each([
   ["new code saves them a moment after it has begun", "const all = read(); save([]); save(all)"],
   ["new code deletes them", "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
   [
+    "new code points to their names, which it has put into another list",
+    "localStorage.setItem('guests', JSON.stringify(read())); save([{ guest: 1 }, { guest: 2 }])",
+    '[{"guest":1},{"guest":2}]',
+  ],
+  [
     "he deletes all but one in a page that has kept its state",
     "onclick = () => save([{ name: 'Ben' }])",
     '[{"name":"Ben"}]',
@@ -504,9 +509,11 @@ test.each([
 ])("the user is not asked about his entries when %s", async (_, script, saved = people) => {
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
-  await panel.evaluate("received.splice(0)");
-  await page.goto(page.url());
-  await waitForQuestion(false);
+  // The page judges its code only after a moment.
+  await page.evaluate("new Promise((isOver) => setTimeout(isOver, 3000))");
+  await post({ type: "morvint-list-copies" });
+  await next("morvint-page-has-copies");
+  expect(await panel.evaluate("received.find(({ question }) => question)")).toBeUndefined();
 });
 
 test("the user is not asked about what he has deleted himself, nor again about what he does not miss", async () => {

@@ -85,6 +85,7 @@ test.each([
     "2027-01-05, 77",
   ],
   [[items[0], items[0]], [items[0]], "Anna Berg, 2027-01-05T10:00:00.000Z, work"],
+  [[{ growerId: 1798847002153, day: "2027-01-05", kg: 55 }], [], "2027-01-05, 55"],
 ])("names an entry that is gone, as the user knows it", (former, value, name) => {
   expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
 });
@@ -132,4 +133,26 @@ test("an entry that code has left out is missing until it is there again, whatev
   const former = toText("Anna", "Ben", "Carl");
   expect(lacksEntries(former, toText("Anna", "Ben", "Dora", "Emil"))).toBe(true);
   expect(lacksEntries(former, toText("Anna", "Ben", "Carl", "Emil"))).toBe(false);
+});
+
+test("orders that point to customers in another list are there, and others of the same customers are not", () => {
+  const toText = (all: unknown) => JSON.stringify(all);
+  const loses = (value: unknown, ...others: unknown[]) =>
+    [losesEntries, lacksEntries].map((isLost) =>
+      isLost(toText(orders), toText(value), others.map(toText)),
+    );
+  const linked = orders.map(({ customer, ...rest }) => ({
+    ...rest,
+    to: `7ac-${customer.length}`,
+  }));
+  const customers = ["Keisha", "Anil"];
+  expect(loses(linked)).toEqual([true, true]);
+  expect(loses(linked, customers)).toEqual([false, false]);
+  for (const change of [{ price: 100 }, { customer: "Example" }])
+    expect(
+      loses(
+        linked.map((order) => ({ ...order, ...change })),
+        customers,
+      ),
+    ).toContain(true);
 });

@@ -53,15 +53,27 @@ function areOthers(former: string, value: string): boolean {
   return hasEntries(former) && !entriesIn(former).some((entry) => known.has(entry));
 }
 
+const hasLessEntries = (former: string, value: string): boolean =>
+  countEntries(value) < countEntries(former) &&
+  findExtra(partsIn(former), partsIn(value)) !== undefined;
+
+/** An order may only point to its customer now. Then all its amounts are still there, and no other names but ids. */
+function addPointedTo(former: string, value: string, otherLists: string[]): string {
+  const numbersIn = (stored: string) => partsIn(stored).filter((part) => /\d/.test(part));
+  const mayPoint =
+    findExtra(numbersIn(former), numbersIn(value)) === undefined &&
+    findLost(value, former).every((text) => /\d/.test(String(text)));
+  return mayPoint ? JSON.stringify([value, ...otherLists]) : value;
+}
+
 /** Whether there are fewer than before and some of what they hold is gone, or others. */
-export const losesEntries = (former: string, value: string): boolean =>
-  (countEntries(value) < countEntries(former) &&
-    findExtra(partsIn(former), partsIn(value)) !== undefined) ||
-  areOthers(former, value);
+export const losesEntries = (former: string, value: string, otherLists: string[] = []): boolean =>
+  hasLessEntries(former, value) || areOthers(former, addPointedTo(former, value, otherLists));
 
 /** Whether some of them are still gone, though the user may have added as many others since. */
-export const lacksEntries = (former: string, value: string): boolean =>
-  losesEntries(former, value) || findLost(former, value).length > 0;
+export const lacksEntries = (former: string, value: string, otherLists: string[] = []): boolean =>
+  losesEntries(former, value, otherLists) ||
+  findLost(former, addPointedTo(former, value, otherLists)).length > 0;
 
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
@@ -105,7 +117,7 @@ export const findAdded = (former: string | null, value: string | null): string |
 
 export const listTexts = (stored: string): string => textsIn(stored).join(", ");
 
-/** One of the entries that are gone: by its own words, or by all that it has. */
+/** One of the entries that are gone: by its own words, or by all that it has, without ids and times in milliseconds. */
 export function describeLost(former: string, value: string): string {
   const lost = findLost(former, value);
   const all = entriesIn(former);
@@ -114,7 +126,9 @@ export function describeLost(former: string, value: string): string {
   const known = new Set(entriesIn(value, true));
   const rows = rowsIn(former).map((row) => entriesIn(JSON.parse(row), true));
   const gone = rows.find((row) => row.some((entry) => !known.has(entry))) ?? rows[0] ?? [former];
-  const text = String(own ?? gone.filter((entry) => entry && entry !== true).join(", "));
+  const isReadable = (entry: Leaf) =>
+    entry && entry !== true && !(typeof entry === "number" && entry > 1e11);
+  const text = String(own ?? gone.filter(isReadable).join(", "));
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
 

@@ -222,7 +222,9 @@ export function keepStoredLists(): void {
       const changed = Object.keys(entries).filter(
         (key) => !notMissed.includes(key) && entries[key] !== present[key],
       );
-      const lost = changed.filter((key) => losesEntries(entries[key]!, present[key] ?? ""));
+      const lost = changed.filter((key) =>
+        losesEntries(entries[key]!, present[key] ?? "", Object.values(present)),
+      );
       // Another "Yes" would be in vain until the code has changed again.
       const again = lost.find((key) => wanted.includes(key));
       if (again !== undefined) reportError(describeLoss(again));
@@ -306,9 +308,10 @@ export function keepStoredLists(): void {
 /** The entries may be there again, as by a later change of the code. */
 async function isOpen({ copy, keys, isOtherForm }: Question, copies: Copies): Promise<boolean> {
   const entries = (await copies.read(copy)) ?? {};
+  const present = readStorage();
   return keys.some((key) => {
-    const [former, value] = [entries[key] ?? "", read(key) ?? ""];
-    return isOtherForm ? former !== value : lacksEntries(former, value);
+    const [former, value] = [entries[key] ?? "", present[key] ?? ""];
+    return isOtherForm ? former !== value : lacksEntries(former, value, Object.values(present));
   });
 }
 
