@@ -89,11 +89,18 @@ test("a migration ends with the statements that production still needs", async (
   const app = await addApp(changes.join(";"));
   const preview = await app.preview();
   expect(preview.notes).toHaveLength(2);
+  const respond = neon.respond.bind(neon);
+  vi.spyOn(neon, "respond").mockImplementation(async (...request) => {
+    const isMigrated = !JSON.stringify(await app.rows()).includes("body");
+    return isMigrated ? new Response(null, { status: 503 }) : respond(...request);
+  });
   // Without the former column, it is too late for the other one.
   expect(await app.migrate(preview)).toEqual({
     success: true,
     notes: [expect.stringContaining(fill)],
   });
+  vi.restoreAllMocks();
+  expect((await app.preview()).notes).toEqual([]);
 });
 
 test("tells also of a block that has committed its batches by itself", async () => {

@@ -49,7 +49,7 @@ export async function rememberLinkedTables(appId: number): Promise<void> {
 async function planMigration(appId: number) {
   const { target, development, databases } = await resolveMigrationTarget(appId);
   const schema = await computeMigrationStatements(databases);
-  if (schema.statements.length === 0) await rememberMigratedTables(() => databases, schema);
+  if (schema.statements.length === 0) await rememberMigratedTables(databases, schema);
   return { target, development, schema };
 }
 
@@ -122,6 +122,8 @@ async function applyMigration(appId: number, migrationId: string) {
     plan.activatesSignIn = false;
     plan.target = await readMigrationTarget(target.projectId);
   }
+  // Neon may fail to answer afterwards, and the next migration would tell again what this one has told.
+  const databases = await findDatabases(plan.development, target);
   while (transactions[0]) {
     await runOnProduction(target, transactions[0]);
     transactions.shift();
@@ -129,7 +131,7 @@ async function applyMigration(appId: number, migrationId: string) {
     if (transactions.length > 0) plan.target = await readMigrationTarget(target.projectId);
   }
   deleteMigrationPlan(migrationId);
-  await rememberMigratedTables(() => findDatabases(plan.development, target), plan.schema);
+  await rememberMigratedTables(databases, plan.schema);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
   const notes = plan.schema.leftOut.filter(({ isTooLate }) => !isTooLate).map(({ text }) => text);
   return { success: true, ...(notes.length > 0 && { notes }), ...(await findLaterChanges(plan)) };

@@ -70,12 +70,12 @@ export async function computeMigrationStatements(
 
 /** Without it, the next plan has to tell renamed columns by their places. */
 export async function rememberMigratedTables(
-  findDatabases: () => MigratedDatabases | Promise<MigratedDatabases>,
+  databases: MigratedDatabases,
   plan: SchemaMigrationPlan,
 ): Promise<void> {
   if (isEndToEndBuild()) return;
   try {
-    await rememberMigration({ ...(await findDatabases()), ...settings }, plan);
+    await rememberMigration({ ...databases, ...settings }, plan);
   } catch (error) {
     logger.warn("Failed to keep the names of the migrated tables:", errorMessage(error));
   }

@@ -64,9 +64,10 @@ export async function planSchemaMigration(
 ): Promise<SchemaMigrationPlan> {
   const { connection = {}, currentDatabaseUrl, desiredDatabaseUrl } = request;
   const readAll = async (client: ClientBase) => ({
+    // First: what somebody changes meanwhile keeps its note, and so the next plan tells of it.
+    noted: await readNotedChanges(client),
     rows: await readCatalogRows(client),
     last: await readLastMigration(client),
-    noted: await readNotedChanges(client),
   });
   const read = (side: string, url: string) =>
     withPostgresClient(url, connection, readAll).catch((cause: unknown) => {
