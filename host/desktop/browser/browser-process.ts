@@ -153,6 +153,8 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-component-update",
       "--disable-sync",
       "--disable-quic",
+      // Otherwise it keeps what users enter in their apps for up to minutes in memory alone: a power cut would take it.
+      "--enable-aggressive-domstorage-flushing",
       `--disable-features=${[...backgroundFeatures, ...(options.disabledFeatures ?? [])].join()}`,
       `--enable-features=${[noPreloading, ...(options.enabledFeatures ?? [])].join()}`,
       ...rightsFlags,

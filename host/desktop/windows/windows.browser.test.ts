@@ -426,7 +426,9 @@ test("a crashed page says so and loads again, whatever address it had", async ()
   expect(window.page.isCrashed()).toBe(false);
 });
 
-test("the windows come back when the browser is killed", async () => {
+test("the windows come back when the browser is killed, with what their pages have stored", async () => {
+  await studio.inPage("localStorage.entry = 'Anna'");
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
   const { pid } = (await shell.processes()).find(({ type }) => type === "browser") ?? {};
   const gone = next("process-gone");
   const loaded = next("loaded");
@@ -434,6 +436,7 @@ test("the windows come back when the browser is killed", async () => {
   expect(await gone).toMatchObject({ reason: "killed" });
   await loaded;
   expect(await studio.inPage("return document.title")).toBe("Page");
+  expect(await studio.inPage("return localStorage.entry")).toBe("Anna");
   expect(shell.windows()).toEqual([window]);
 });
 
