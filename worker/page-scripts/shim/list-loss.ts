@@ -115,7 +115,11 @@ function findExtra(all: string[], former: string[]): string | undefined {
 export const findAdded = (former: string | null, value: string | null): string | undefined =>
   findExtra(rowsIn(value), rowsIn(former));
 
-export const listTexts = (stored: string): string => textsIn(stored).join(", ");
+/** Without photos, of which nobody can read a word. */
+export const listTexts = (stored: string): string =>
+  textsIn(stored)
+    .filter((text) => !String(text).startsWith("data:"))
+    .join(", ");
 
 /** One of the entries that are gone: by its own words, or by all that it has, without ids and times in milliseconds. */
 export function describeLost(former: string, value: string): string {
