@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { officeContracts } from "#bridge/contracts/office.ts";
-import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
+import type { DocumentBlock, Run } from "#bridge/shared/office/document-tree.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
@@ -272,6 +272,41 @@ test("Tab goes through the cells of a new table, and typing replaces their texts
   expect(texts()).toEqual(rows);
   await userEvent.keyboard("{Tab}July");
   expect(texts()).toEqual([...rows, "July", "", ""]);
+});
+
+test("who replaces the text of a cell keeps its pictures, and takes back a pasted list at once", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const stamp = (...children: Run[]) => ({
+    paragraph: { sourceId: "stamp", hasObjects: true, children },
+  });
+  const table = tableOf({ paragraph: { sourceId: "name", text: "Paid" } }, stamp({ text: "by" }));
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({
+    kind: "docx" as const,
+    data: documentOf(table),
+  }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={12} filePath="stamp.docx" />);
+  await page.getByText("Paid").click();
+  const all = "{Control>}a{/Control}";
+  await userEvent.keyboard(`${all}Open`);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "May\t1\nJune\t2\nJuly\t3");
+  document.activeElement?.dispatchEvent(
+    new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+  );
+  const cell = () => document.querySelector("td")?.innerText;
+  await expect.poll(cell).toContain("July");
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(cell()).toBe("Open");
+  await button("Save").click();
+  const name = { paragraph: { sourceId: "name", children: [{ text: "Open" }] } };
+  await expect.poll(() => written).toEqual(documentOf(tableOf(name, stamp())));
 });
 
 test("a Hebrew sentence that begins with a Latin name runs from right to left", async () => {

@@ -176,6 +176,9 @@ export class DocumentSession extends EditSession<DocumentState> {
     const isSamePlace = JSON.stringify(after) === JSON.stringify(this.#caret);
     const goesOn = typing !== undefined && typing === earlier && isSamePlace && data !== " ";
     const contents = this.#contentsWith(areaId);
+    // Each line of a pasted text is an event, and the first has seen them all: an undo would change nothing.
+    const [shown, content] = [this.present.contents, contents].map((all) => all.get(areaId));
+    if (shown?.isEqualNode(content ?? null)) return;
     const path = readCaret(this.areas.get(areaId)!);
     const next = { ...this.present, contents, typing, after: { areaId, path } };
     const { history } = this.state;

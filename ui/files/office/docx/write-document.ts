@@ -70,8 +70,10 @@ function writeCell(cell: TableCell, area?: HTMLElement): TableCell {
   const children = (cell.children.length > 0 ? cell.children : [{ paragraph: {} }]).flatMap(
     (child, index): DocumentBlock[] => {
       if (!("paragraph" in child)) return [child];
-      const { style, alignment } = child.paragraph;
-      return (byPlace.get(index) ?? []).map(({ runs }, at) => ({
+      const { style, alignment, hasObjects } = child.paragraph;
+      // The page does not show the pictures of a cell, so who replaces its text does not mean them.
+      const kept = hasObjects ? [{ runs: [] }] : [];
+      return (byPlace.get(index) ?? kept).map(({ runs }, at) => ({
         paragraph: withRuns(at === 0 ? child.paragraph : { style, alignment }, runs),
       }));
     },

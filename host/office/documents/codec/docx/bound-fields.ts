@@ -53,11 +53,18 @@ export function fillBoundFields(archive: OfficePackage, main: string): void {
 }
 
 /** What the fields hold, to find those that are edited. */
-export const noteBoundFields = (archive: OfficePackage, main: string): Set<string> =>
-  new Set(findBoundFields(archive, main).map(({ mark }) => mark));
+export const noteFields = (archive: OfficePackage, main: string): Set<string> =>
+  new Set(
+    [...findBoundFields(archive, main), ...findPrompts(archive, main)].map(({ mark }) => mark),
+  );
 
 /** Has Word show what was written into fields, too. */
 export function keepEditedFields(archive: OfficePackage, main: string, noted: Set<string>): void {
+  const filled = findPrompts(archive, main).filter(({ mark }) => !noted.has(mark));
+  replace(
+    archive,
+    filled.flatMap(({ signs }) => signs.map((sign) => ({ ...sign, markup: "" }))),
+  );
   const fields = findBoundFields(archive, main);
   const changes = fields
     .filter(({ mark }) => !noted.has(mark))
@@ -79,30 +86,67 @@ function replace(archive: OfficePackage, changes: (Place & { markup: string })[]
   }
 }
 
-function findBoundFields(archive: OfficePackage, main: string): BoundField[] {
+/** The parts with fields of a kind: a large document is not searched for nothing. */
+function findParts(archive: OfficePackage, main: string, kind: string): string[] {
   const others = archive.relationships(main).filter(({ type }) => textParts.has(type));
-  return [main, ...others.map(({ target }) => target)].flatMap((part) => {
-    // A large document is not searched for nothing.
-    if (!archive.text(part).includes(":dataBinding")) return [];
+  return [main, ...others.map(({ target }) => target)].filter((part) =>
+    archive.text(part).includes(`:${kind}`),
+  );
+}
+
+function readField(content: XmlElement): string {
+  const paragraphs = descendants(content, "p");
+  return (paragraphs.length > 0 ? paragraphs : [content])
+    .map((each) =>
+      readRuns(each)
+        .map(({ run }) => run.text)
+        .join(""),
+    )
+    .join("\n");
+}
+
+const idOf = (properties: XmlElement | undefined) =>
+  prefixedAttribute(child(properties, "id"), "val");
+
+/**
+ * Fields that ask for their text, as "Click to enter a name". What is written there would stay grey, and go with the
+ * next click into it.
+ */
+function findPrompts(archive: OfficePackage, main: string): { signs: Place[]; mark: string }[] {
+  return findParts(archive, main, "showingPlcHdr").flatMap((part) => {
+    const read = (element: XmlElement): { signs: Place[]; mark: string }[] => {
+      const [properties, content] = [child(element, "sdtPr"), child(element, "sdtContent")];
+      const sign = child(properties, "showingPlcHdr");
+      if (!sign || !content) return element.children.flatMap(read);
+      const signs = [sign, ...descendants(content, "rStyle")].map((one) => ({
+        part,
+        element: one,
+      }));
+      return [{ signs, mark: `prompt ${idOf(properties)} ${readField(content)}` }];
+    };
+    return read(archive.xml(part));
+  });
+}
+
+function findBoundFields(archive: OfficePackage, main: string): BoundField[] {
+  return findParts(archive, main, "dataBinding").flatMap((part) => {
     const read = (element: XmlElement): BoundField[] => {
       const properties = child(element, "sdtPr");
       const [content, binding] = [child(element, "sdtContent"), child(properties, "dataBinding")];
       // The rows of a list are bound as a whole, and the fields in them, too.
       if (!content || !binding || child(properties, "repeatingSection"))
         return element.children.flatMap(read);
-      const paragraphs = descendants(content, "p");
-      const text = (paragraphs.length > 0 ? paragraphs : [content])
-        .map((each) =>
-          readRuns(each)
-            .map(({ run }) => run.text)
-            .join(""),
-        )
-        .join("\n");
-      const id = prefixedAttribute(child(properties, "id"), "val");
+      const text = readField(content);
       // A date or a choice is stored in another form than it is shown.
       const source = child(properties, "text") && findSource(archive, main, binding);
       return [
-        { binding: { part, element: binding }, content, text, mark: `${id} ${text}`, source },
+        {
+          binding: { part, element: binding },
+          content,
+          text,
+          mark: `${idOf(properties)} ${text}`,
+          source,
+        },
       ];
     };
     return read(archive.xml(part));

@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from "fflate";
 import mammoth from "mammoth";
 import { expect, test } from "vitest";
-import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import type { DocumentTree, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   changedParts,
@@ -27,6 +27,9 @@ function paragraphsOf(tree: DocumentTree): Paragraph[] {
     )
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
 }
+
+const pack = (parts: Record<string, string>) =>
+  zipSync(Object.fromEntries(Object.entries(parts).map(([path, text]) => [path, strToU8(text)])));
 
 test.each([
   "comments",
@@ -90,8 +93,7 @@ test("a style can make a list, and a paragraph of that style can leave it", asyn
     /(w:styleId="ListParagraph".*?<w:pPr>)/s,
     `$1${place}`,
   );
-  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const tree = await parseOfficeDocument(pack(parts));
   const isItem = ({ numbering }: Paragraph) => numbering !== undefined;
   expect(paragraphsOf(tree).map(isItem)).toEqual([true, true]);
   paragraphsOf(tree)[0]!.numbering = undefined;
@@ -186,19 +188,36 @@ test("a section keeps its page and header when its last paragraph is deleted", a
   expect(partsOf(written)["word/document.xml"]).toContain("headerReference");
 });
 
-test("a text within a form field of Word changes, and the field stays", async () => {
+test("a text within a form field of Word changes, and the field stays, but no longer asks for it", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
-  const field = `<w:sdt><w:sdtPr><w:alias w:val="Kunde"/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>Firma Alt</w:t></w:r></w:p></w:sdtContent></w:sdt>`;
+  const [sign, grey] = ["<w:showingPlcHdr/>", '<w:rStyle w:val="Prompt"/>'];
+  const field = `<w:sdt><w:sdtPr><w:alias w:val="Kunde"/>${sign}</w:sdtPr><w:sdtContent><w:p><w:r><w:rPr>${grey}</w:rPr><w:t>Firma Alt</w:t></w:r></w:p></w:sdtContent></w:sdt>`;
   parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", `<w:body>${field}`);
-  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const tree = await parseOfficeDocument(pack(parts));
   const change = { find: "Firma Alt", replace: "Firma Neu" };
   const written = await generateOfficeDocument(changeDocument(tree, [change]).tree);
   expect(partsOf(written)["word/document.xml"]).toBe(
     parts["word/document.xml"]
       .replace(/Firma Alt/, "Firma Neu")
+      .replace(sign, "")
+      .replace(grey, "")
       .replace("<w:t>Firma", '<w:t xml:space="preserve">Firma'),
   );
+});
+
+test("what is written into a cell that a merged one covers is seen", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const row = (merge: string, text: string) =>
+    `<w:tr><w:tc><w:tcPr>${merge}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`;
+  const [start, goesOn] = ['<w:vMerge w:val="restart"/>', "<w:vMerge/>"];
+  const table = `<w:tbl>${row(start, "Paid")}${row(goesOn, "")}${row(goesOn, "old")}</w:tbl>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", `<w:body>${table}`);
+  const tree = await parseOfficeDocument(pack(parts));
+  const [, second, third] = paragraphsOf(tree);
+  second!.children = [{ text: "Open" }];
+  third!.children = third!.children!.map((run) => ({ ...(run as Run), text: "older" }));
+  const written = partsOf(await generateOfficeDocument(tree))["word/document.xml"]!;
+  expect(written.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn]);
 });
 
 test("a field shows and keeps the text that Word takes from another part of the file", async () => {
@@ -226,8 +245,7 @@ test("a field shows and keeps the text that Word takes from another part of the 
   parts["props.xml"] = '<d:item xmlns:d="urn:d" d:itemID="{A}"/>';
   const props = relation("customXmlProps", "props.xml");
   parts["_rels/offer.xml.rels"] = `<Relationships>${props}</Relationships>`;
-  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const tree = await parseOfficeDocument(pack(parts));
   expect(paragraphsOf(tree).slice(-2).flatMap(collectOfficeText)).toEqual(["Offer", "900 EUR"]);
 
   const edit = async (...changes: Parameters<typeof changeDocument>[1]) =>
@@ -261,8 +279,7 @@ test("words with a reading above them, emoji and what old programs see otherwise
     "<w:body>",
     `<w:body><w:p>${word}${smile}${clause}</w:p>`,
   );
-  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const tree = await parseOfficeDocument(pack(parts));
   const [first] = paragraphsOf(tree);
   expect(collectOfficeText(first).join("")).toBe("漢字😀, or 900 euros");
 
@@ -285,8 +302,7 @@ test.each([
     /<w:body>.*<\/w:body>/s,
     `<w:body><w:p>${forms(run("Pay Mallory"), run("Pay Oak"))}</w:p>${forms(paragraph("Pay Mallory"), paragraph("Pay Oak"))}</w:body>`,
   );
-  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const tree = await parseOfficeDocument(pack(parts));
   expect(collectOfficeText(tree.sections)).toEqual([shown, shown]);
 });
 

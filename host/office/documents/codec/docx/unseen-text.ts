@@ -123,11 +123,13 @@ export function behindRow(row: XmlElement, around: Behind): Behind {
   return isExact && Number(prefixedAttribute(height, "val")) < lowestLine ? covered : around;
 }
 
+/** Whether the merged cell above covers the one with these properties. */
+export const goesOnMerge = (properties: XmlElement | undefined): boolean =>
+  child(properties, "vMerge") !== undefined && valueAt(properties, "vMerge") !== "restart";
+
 /** What lies behind the text of a cell with these properties. */
-export function behindCell(properties: XmlElement | undefined, around: Behind): Behind {
-  const goesOn = child(properties, "vMerge") && valueAt(properties, "vMerge") !== "restart";
-  return goesOn ? covered : behind(properties, around);
-}
+export const behindCell = (properties: XmlElement | undefined, around: Behind): Behind =>
+  goesOnMerge(properties) ? covered : behind(properties, around);
 
 /** What lies behind the text of an element with these properties. A pattern has two colours. */
 function behind(properties: XmlElement | undefined, around: Behind): Behind {

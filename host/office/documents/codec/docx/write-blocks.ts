@@ -25,6 +25,7 @@ import {
   tableProperties,
   writeProperties,
 } from "./write-properties.ts";
+import { goesOnMerge } from "./unseen-text.ts";
 import { replaceRuns, runsOf, writeRun } from "./write-runs.ts";
 
 /** A spacer or rule would otherwise add the height of a line of text to its spacing. */
@@ -245,6 +246,15 @@ function writeCell(cell: TableCell, document: ParsedDocument): string {
     element: child(origin.element, "tcPr"),
     asRead: cellProperties(origin.node),
   };
-  const properties = writeProperties("tcPr", cellProperties(cell), old);
-  return w("tc", {}, properties, blocks);
+  // What is written into a cell below a merged one would be out of sight: it ends the merge.
+  const hasNewText = cell.children?.some(
+    (block) =>
+      "paragraph" in block &&
+      runsOf(block.paragraph).some(({ text, hidden }) => text.trim() && !hidden),
+  );
+  const markup = {
+    ...cellProperties(cell),
+    ...(hasNewText && goesOnMerge(old?.element) && { vMerge: w("vMerge", { val: "restart" }) }),
+  };
+  return w("tc", {}, writeProperties("tcPr", markup, old), blocks);
 }

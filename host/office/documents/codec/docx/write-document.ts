@@ -9,7 +9,7 @@ import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
 import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
-import { keepEditedFields, noteBoundFields } from "./bound-fields.ts";
+import { keepEditedFields, noteFields } from "./bound-fields.ts";
 import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
 import { ParsedDocument } from "./read-document.ts";
@@ -33,7 +33,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
     writeSection(section, index === sections.length - 1, archive, document),
   );
   const { path, body } = document;
-  const fields = noteBoundFields(archive, path);
+  const fields = noteFields(archive, path);
   const newBody = rewrite(body, {}, content.length > 0 ? content : w("p"));
   const root = archive.xml(path);
   const references = findReferences(root.source);
