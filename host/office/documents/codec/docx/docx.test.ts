@@ -220,6 +220,39 @@ test("what is written into a cell that a merged one covers is seen", async () =>
   expect(written.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn]);
 });
 
+test.each([
+  // What programs make anew when they open the file, and what then stands around it.
+  { from: "Lahore, 500", to: "Lahore, 1500", field: undefined },
+  { from: "Lahore, 500", to: "Lahore, 500 at noon", field: "500" },
+  { from: "500", to: "Sum: 500, net", field: "500" },
+])("$to is seen also when a word processor updates its fields", async ({ from, to, field }) => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const sign = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  const before = from === "500" ? "" : run(`<w:t xml:space="preserve">Lahore, </w:t>`);
+  const result = run("<w:t>500</w:t>");
+  const long = `${sign("begin")}${run("<w:instrText>DATE</w:instrText>")}${sign("separate")}${result}${sign("end")}`;
+  for (const markup of [long, `<w:fldSimple w:instr="=SUM(ABOVE)">${result}</w:fldSimple>`]) {
+    const body = `<w:body><w:p>${before}${markup}</w:p>`;
+    const changed = {
+      ...parts,
+      "word/document.xml": parts["word/document.xml"]!.replace("<w:body>", body),
+    };
+    const tree = await parseOfficeDocument(pack(changed));
+    const [paragraph] = paragraphsOf(tree);
+    paragraph!.children = [{ text: to }];
+    const written = await generateOfficeDocument(tree);
+    const [first = ""] = /<w:p>.*?<\/w:p>/s.exec(partsOf(written)["word/document.xml"]!) ?? [];
+    const fieldText = /"separate".*?<w:t.*?>(.*?)<.*"end"|<w:fldSimple.*?<w:t.*?>(.*?)</.exec(
+      first,
+    );
+    expect(fieldText?.slice(1).find(Boolean)).toBe(field);
+    expect(collectOfficeText(paragraphsOf(await parseOfficeDocument(written))[0]).join("")).toBe(
+      to,
+    );
+  }
+});
+
 test("a field shows and keeps the text that Word takes from another part of the file", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const put = (path: string, before: string, markup: string) =>

@@ -13,6 +13,7 @@ import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direct
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
+import { fieldsIn } from "./fields.ts";
 import { w } from "./markup.ts";
 import type { Origin, ParsedDocument } from "./read-document.ts";
 import { isFromRightToLeft } from "./read-properties.ts";
@@ -136,7 +137,10 @@ export function writeParagraph(
   return rewrite(element, {}, [
     writeProperties("pPr", markup, { element: oldProperties, asRead }),
     split ??
-      replaceInside(element, [...removal(oldProperties), ...replaceRuns(oldRuns, paragraph)]),
+      replaceInside(element, [
+        ...removal(oldProperties),
+        ...replaceRuns(oldRuns, paragraph, fieldsIn(element)),
+      ]),
     oldRuns.length === 0 && newRuns(),
   ]);
 }

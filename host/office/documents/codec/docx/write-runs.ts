@@ -1,8 +1,9 @@
 import type { Paragraph, Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
 import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
-import { child } from "../xml-reader.ts";
-import { escapeXml, outerXml, type Replacement } from "../xml-writer.ts";
+import { child, type XmlElement } from "../xml-reader.ts";
+import { escapeXml, outerXml, replaceInside, type Replacement, rewrite } from "../xml-writer.ts";
+import { type Field, runsOfField } from "./fields.ts";
 import { w } from "./markup.ts";
 import { type ParsedRun, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
@@ -45,7 +46,11 @@ export function writeRun(
  * Spreads the edited text of a paragraph over the runs that it had, so that each word keeps its
  * font and its link, and whatever stands between the runs stays in place.
  */
-export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replacement[] {
+export function replaceRuns(
+  oldRuns: ParsedRun[],
+  paragraph: Paragraph,
+  fields: readonly Field[] = [],
+): Replacement[] {
   const runs = runsOf(paragraph);
   const newText = runs.map(({ text }) => text).join("");
   const hidden = oldRuns.flatMap(({ run, isHidden }) => (isHidden && run.text.trim()) || []);
@@ -71,10 +76,94 @@ export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replace
     }
     offset += run.text.length;
   }
-  return oldRuns.map((old, index) => [old.element, rewriteRun(old, pieces[index] ?? [])]);
+  const written = oldRuns.map((old, index): WrittenRun => ({ old, pieces: pieces[index] ?? [] }));
+  const markups = new Map(written.map((run) => [run.old.element, rewriteRun(run)]));
+  for (const field of fields) keepWrittenText(field, written, markups);
+  return [...markups];
 }
 
 type Piece = Run & { like: ParsedRun | undefined };
+
+interface WrittenRun {
+  old: ParsedRun;
+  pieces: Piece[];
+}
+
+const textOf = (pieces: readonly Piece[]) => pieces.map(({ text }) => text).join("");
+
+function cutPieces(pieces: readonly Piece[], from: number, to?: number): Piece[] {
+  let start = 0;
+  return pieces.flatMap((piece) => {
+    const [begin, end] = [from, to ?? Infinity].map((at) => Math.max(0, at - start));
+    start += piece.text.length;
+    const text = piece.text.slice(begin, end);
+    return text ? { ...piece, text } : [];
+  });
+}
+
+/** The user fills the first and follows the second. */
+const fixedField = /^\s*(?:FORM|HYPERLINK)/i;
+const pageNumber = /^\s*(?:PAGE|NUMPAGES|SECTIONPAGES)\b/i;
+
+/** Where 500 has become 1500, the field has another text, and none beside it. */
+const wordBefore = /^$|(?<!\d)[\s:]$/;
+const wordBehind = new RegExp(`^$|^[\\s,;:.!?)${paragraphBreak}](?!\\d)`);
+
+/**
+ * Programs make the text of a field anew, such as today's date, when they open or print a file. What was written
+ * beside it is kept out of it, and what was written in its place stays as a text.
+ */
+function keepWrittenText(
+  { parts, instruction }: Field,
+  written: readonly WrittenRun[],
+  markups: Map<XmlElement, string>,
+): void {
+  const elements = new Set(runsOfField({ parts, instruction }));
+  const own = written.filter(({ old }) => elements.has(old.element));
+  const oldText = own.map(({ old }) => old.run.text).join("");
+  const pieces = own.flatMap((run) => run.pieces);
+  const newText = textOf(pieces);
+  if (newText === oldText || fixedField.test(instruction)) return;
+  let at = newText.indexOf(oldText);
+  const isKept =
+    at >= 0 &&
+    wordBefore.test(newText.slice(0, at)) &&
+    wordBehind.test(newText.slice(at + oldText.length));
+  if (!isKept && pageNumber.test(instruction)) return;
+
+  const [before, behind] = isKept
+    ? [cutPieces(pieces, 0, at), cutPieces(pieces, at + oldText.length)].map((each) =>
+        each.map(writePiece).join(""),
+      )
+    : ["", ""];
+  if (isKept)
+    for (const { old } of own) {
+      const end = at + old.run.text.length;
+      markups.set(old.element, rewriteRun({ old, pieces: cutPieces(pieces, at, end) }));
+      at = end;
+    }
+  const [first, last] = [parts[0], parts.at(-1)];
+  if (first.name === "fldSimple") {
+    const inner = replaceInside(
+      first,
+      own.map(({ old: { element } }): Replacement => [element, markups.get(element) ?? ""]),
+    );
+    for (const { old } of own) markups.delete(old.element);
+    markups.set(first, isKept ? before + rewrite(first, {}, inner) + behind : inner);
+    return;
+  }
+  for (const part of parts) {
+    if (!child(part, "fldChar") && !child(part, "instrText")) continue;
+    if (!isKept) markups.set(part, "");
+    else if (part === first) markups.set(part, before + outerXml(part));
+    else if (part === last) markups.set(part, outerXml(part) + behind);
+  }
+}
+
+function writePiece({ like, ...piece }: Piece): string {
+  const old = like && { element: child(like.element, "rPr"), asRead: runProperties(like.run) };
+  return writeRun(piece, writeProperties("rPr", runProperties(piece), old));
+}
 
 /** For each character the run whose look it has: nobody would see what is typed beside hidden words, and like them. */
 function findLooks(oldRuns: ParsedRun[], owners: number[], newText: string) {
@@ -92,18 +181,13 @@ function findLooks(oldRuns: ParsedRun[], owners: number[], newText: string) {
   return looks;
 }
 
-function rewriteRun({ element, run }: ParsedRun, pieces: Piece[]): string {
+function rewriteRun({ old: { element, run }, pieces }: WrittenRun): string {
   const asRead = runProperties(run);
   const [only] = pieces;
   if (pieces.length === 1 && only?.text === run.text && isSameData(runProperties(only), asRead))
     return outerXml(element);
 
   const properties = child(element, "rPr");
-  const write = ({ like, ...piece }: Piece) => {
-    const old = like && { element: child(like.element, "rPr"), asRead: runProperties(like.run) };
-    return writeRun(piece, writeProperties("rPr", runProperties(piece), old));
-  };
-
   // What is typed behind a word leaves the reading that stands above that.
   const isMoreThanText = element.children.some(({ name }) =>
     /^(ruby|AlternateContent)$/.test(name),
@@ -116,8 +200,8 @@ function rewriteRun({ element, run }: ParsedRun, pieces: Piece[]): string {
   )
     return [
       outerXml(element),
-      write({ ...first, text: first.text.slice(run.text.length) }),
-      ...others.map(write),
+      writePiece({ ...first, text: first.text.slice(run.text.length) }),
+      ...others.map(writePiece),
     ].join("");
 
   const content = element.children.filter((each) => each !== properties);
@@ -127,7 +211,7 @@ function rewriteRun({ element, run }: ParsedRun, pieces: Piece[]): string {
       if (textOfRunChild(each) === undefined)
         return w("r", {}, properties && outerXml(properties), outerXml(each));
       if (index !== firstText) return [];
-      return pieces.map(write);
+      return pieces.map(writePiece);
     })
     .join("");
 }
