@@ -147,7 +147,9 @@ function patchRun(run: XmlElement, pieces: TextRun[]): string {
     return pieces.map((piece) => writeLines(piece.text, writeFormat(format, piece))).join("");
   if (text === textOf(run)) return outerXml(run);
   const content = child(run, "t");
-  if (text && !text.includes("\n") && content)
+  // PowerPoint would put the date of the day back into its field.
+  const isToday = run.attributes.type?.startsWith("datetime");
+  if (text && !text.includes("\n") && content && !isToday)
     return rewrite(run, {}, replaceInside(run, [[content, rewrite(content, {}, escapeXml(text))]]));
   return writeLines(text, format && outerXml(format));
 }

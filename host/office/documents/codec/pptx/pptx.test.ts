@@ -76,6 +76,21 @@ test("a text with a formula is read and changed, which PowerPoint keeps beside a
   expect(partsOf(written)[path]).toBe(markup.replace("Area", "Volume"));
 });
 
+test("a date that is written over that of the day stays", async () => {
+  const original = await generateOfficePresentation({ slides: [coverSlide("1 May", "", "", "")] });
+  const parts = unzipSync(original);
+  const path = "ppt/slides/slide1.xml";
+  const markup = strFromU8(parts[path]!);
+  const field = markup.replace(
+    /<a:r>((?:(?!<a:r>).)*1 May.*?)<\/a:r>/s,
+    '<a:fld type="datetime1">$1</a:fld>',
+  );
+  const tree = await parseOfficePresentation(zipSync({ ...parts, [path]: strToU8(field) }));
+  const change = { find: "1 May", replace: "5 May" };
+  const written = await generateOfficePresentation(changePresentation(tree, [change]).tree);
+  expect(partsOf(written)[path]).toBe(markup.replace("1 May", "5 May"));
+});
+
 test("the texts of a table are as large as its slide has room for", async () => {
   const text = "A position whose text takes several lines";
   const slides = [2, 9, 30].map((count) => {
