@@ -220,6 +220,18 @@ test("what is written into a cell that a merged one covers is seen", async () =>
   expect(written.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn]);
 });
 
+test("what is typed behind an exponent is none", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const exponent = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r>';
+  const line = `<w:body><w:p><w:r><w:t>120 m</w:t></w:r>${exponent}</w:p>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", line);
+  const tree = await parseOfficeDocument(pack(parts));
+  paragraphsOf(tree)[0]!.children = [{ text: "120 m² in Lahore" }];
+  expect(partsOf(await generateOfficeDocument(tree))["word/document.xml"]).toContain(
+    `${exponent}<w:r><w:t xml:space="preserve"> in Lahore</w:t></w:r></w:p>`,
+  );
+});
+
 test.each([
   // What programs make anew when they open the file, and what then stands around it.
   { from: "Lahore, 500", to: "Lahore, 1500", field: undefined },

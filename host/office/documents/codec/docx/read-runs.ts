@@ -68,9 +68,13 @@ function textOfChoice(element: XmlElement): string | undefined {
 export interface ParsedRun {
   element: XmlElement;
   run: Run;
-  /** Words that are typed beside it are not. */
   isHidden?: boolean;
+  /** An exponent, an ending as in 1st, or an index. */
+  isShifted: boolean;
 }
+
+/** Whether words that are typed beside it look like it. The editor shows none of the other looks. */
+export const isLikeText = ({ isHidden, isShifted }: ParsedRun): boolean => !isHidden && !isShifted;
 
 /** The runs of a paragraph that hold text; for reading also those that begin a box or a list of a form. */
 export function readRuns(container: XmlElement, withChoices = false): ParsedRun[] {
@@ -83,13 +87,15 @@ export function readRuns(container: XmlElement, withChoices = false): ParsedRun[
       element.children.map((each) => textOfRunChild(each) ?? "").join(""),
       font,
     );
-    const text = valueAt(properties, "vertAlign") === "superscript" ? raiseText(plain) : plain;
+    const place = valueAt(properties, "vertAlign") ?? "baseline";
+    const text = place === "superscript" ? raiseText(plain) : plain;
     const choice = withChoices ? readChoice(child(element, "fldChar", "ffData")) : undefined;
     return text || choice
       ? [
           {
             element,
             run: { text, ...(choice && { choice }), ...readRunFormat(properties) },
+            isShifted: place !== "baseline",
           },
         ]
       : [];

@@ -17,7 +17,7 @@ import { fieldsIn } from "./fields.ts";
 import { w } from "./markup.ts";
 import type { Origin, ParsedDocument } from "./read-document.ts";
 import { isFromRightToLeft } from "./read-properties.ts";
-import { type ParsedRun, readRuns } from "./read-runs.ts";
+import { isLikeText, type ParsedRun, readRuns } from "./read-runs.ts";
 import {
   cellProperties,
   copyProperties,
@@ -165,7 +165,7 @@ function writeLikeParagraph(
   paragraph: Paragraph,
   sectPr: string,
 ): string {
-  const last = readOldRuns(model).findLast(({ isHidden }) => !isHidden);
+  const last = readOldRuns(model).findLast(isLikeText);
   const old = { element: child(last?.element, "rPr"), asRead: runProperties(last?.run ?? {}) };
   const write = (run: Run) =>
     writeRun(run, writeProperties("rPr", runProperties({ ...last?.run, ...run }), old));

@@ -5,7 +5,7 @@ import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, replaceInside, type Replacement, rewrite } from "../xml-writer.ts";
 import { type Field, runsOfField } from "./fields.ts";
 import { w } from "./markup.ts";
-import { type ParsedRun, textOfRunChild } from "./read-runs.ts";
+import { isLikeText, type ParsedRun, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
 
 /** Where a paragraph was split. No file can hold this character. */
@@ -168,14 +168,14 @@ function writePiece({ like, ...piece }: Piece): string {
 /** For each character the run whose look it has: nobody would see what is typed beside hidden words, and like them. */
 function findLooks(oldRuns: ParsedRun[], owners: number[], newText: string) {
   const looks = owners.map((owner) => oldRuns[owner]);
-  const isSeen = ({ isHidden }: ParsedRun) => !isHidden;
-  for (const [index, { run, isHidden }] of oldRuns.entries()) {
-    const seen = oldRuns.slice(0, index).findLast(isSeen) ?? oldRuns.find(isSeen);
+  for (const [index, old] of oldRuns.entries()) {
+    const { run } = old;
+    const seen = oldRuns.slice(0, index).findLast(isLikeText) ?? oldRuns.find(isLikeText);
     const [start, end] = [owners.indexOf(index), owners.lastIndexOf(index) + 1];
     const text = newText.slice(start, end);
     const words = run.text.trim();
     const at = text.indexOf(words);
-    if (!isHidden || !seen || start < 0 || at < 0 || text === run.text) continue;
+    if (isLikeText(old) || !seen || start < 0 || at < 0 || text === run.text) continue;
     looks.fill(seen, start, start + at).fill(seen, start + at + words.length, end);
   }
   return looks;
@@ -205,13 +205,18 @@ function rewriteRun({ old: { element, run }, pieces }: WrittenRun): string {
     ].join("");
 
   const content = element.children.filter((each) => each !== properties);
-  const firstText = content.findIndex((each) => textOfRunChild(each) !== undefined);
+  const texts = content.filter((each) => textOfRunChild(each) !== undefined);
+  const firstText = content.indexOf(texts[0]!);
   return content
     .flatMap((each, index) => {
       if (textOfRunChild(each) === undefined)
         return w("r", {}, properties && outerXml(properties), outerXml(each));
       if (index !== firstText) return [];
-      return pieces.map(writePiece);
+      return pieces.map((piece) =>
+        piece.text === run.text && isSameData(runProperties(piece), asRead)
+          ? w("r", {}, properties && outerXml(properties), texts.map(outerXml))
+          : writePiece(piece),
+      );
     })
     .join("");
 }
