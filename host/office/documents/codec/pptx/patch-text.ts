@@ -145,7 +145,13 @@ function patchRun(run: XmlElement, pieces: TextRun[]): string {
   const isPlain = pieces.every(({ bold, italic }) => (bold ?? italic) === undefined);
   if (!isPlain)
     return pieces.map((piece) => writeLines(piece.text, writeFormat(format, piece))).join("");
-  if (text === textOf(run)) return outerXml(run);
+  const oldText = textOf(run);
+  if (text === oldText) return outerXml(run);
+  // What is written behind an exponent is none.
+  if (format && Number(format.attributes.baseline ?? 0) !== 0 && text.startsWith(oldText)) {
+    const plain = { ...format, attributes: { ...format.attributes, baseline: undefined } };
+    return outerXml(run) + writeLines(text.slice(oldText.length), writeFormat(plain));
+  }
   const content = child(run, "t");
   // PowerPoint would put the date of the day back into its field.
   const isToday = run.attributes.type?.startsWith("datetime");

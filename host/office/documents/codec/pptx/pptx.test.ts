@@ -76,19 +76,23 @@ test("a text with a formula is read and changed, which PowerPoint keeps beside a
   expect(partsOf(written)[path]).toBe(markup.replace("Area", "Volume"));
 });
 
-test("a date that is written over that of the day stays", async () => {
-  const original = await generateOfficePresentation({ slides: [coverSlide("1 May", "", "", "")] });
-  const parts = unzipSync(original);
+test("what is written over the date of the day, or behind an exponent, is plain text", async () => {
+  const cover = coverSlide("1 May", "6", "", "");
+  const parts = unzipSync(await generateOfficePresentation({ slides: [cover] }));
   const path = "ppt/slides/slide1.xml";
   const markup = strFromU8(parts[path]!);
-  const field = markup.replace(
-    /<a:r>((?:(?!<a:r>).)*1 May.*?)<\/a:r>/s,
-    '<a:fld type="datetime1">$1</a:fld>',
-  );
-  const tree = await parseOfficePresentation(zipSync({ ...parts, [path]: strToU8(field) }));
-  const change = { find: "1 May", replace: "5 May" };
-  const written = await generateOfficePresentation(changePresentation(tree, [change]).tree);
-  expect(partsOf(written)[path]).toBe(markup.replace("1 May", "5 May"));
+  const changed = markup
+    .replace(/<a:r>((?:(?!<a:r>).)*>1 May<.*?)<\/a:r>/s, '<a:fld type="datetime1">$1</a:fld>')
+    .replace(/<a:rPr(?=(?:(?!<a:rPr).)*>6<)/s, '<a:rPr baseline="30000"');
+  const tree = await parseOfficePresentation(zipSync({ ...parts, [path]: strToU8(changed) }));
+  const changes = [
+    { find: "1 May", replace: "5 May" },
+    { find: "⁶", replace: "⁶ people" },
+  ];
+  const written = await generateOfficePresentation(changePresentation(tree, changes).tree);
+  const slide = partsOf(written)[path];
+  expect(slide).not.toContain("datetime");
+  expect(slide).toMatch(/baseline(?:(?!baseline).)*>6<.*<a:rPr(?:(?!baseline).)*> people</s);
 });
 
 test("the texts of a table are as large as its slide has room for", async () => {
