@@ -92,7 +92,7 @@ export interface Paragraph extends WithSourceId {
   /** The whole text, in place of `children`. */
   text?: string;
   children?: (Run | string)[];
-  /** Parsed only: the paragraph holds pictures or equations that its runs do not show. */
+  /** Parsed only: the paragraph holds pictures or equations that its runs do not show, or only a page break. */
   hasObjects?: boolean;
 }
 

@@ -220,6 +220,14 @@ test("what is written into a cell that a merged one covers is seen", async () =>
   expect(written.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn]);
 });
 
+test("a page break is no empty line", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const lines = '<w:body><w:p/><w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", lines);
+  const paragraphs = paragraphsOf(await parseOfficeDocument(pack(parts)));
+  expect(paragraphs.slice(0, 2).map(({ hasObjects }) => hasObjects)).toEqual([undefined, true]);
+});
+
 test("what is typed behind an exponent is none", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const exponent = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r>';

@@ -37,6 +37,8 @@ import { readRuns } from "./read-runs.ts";
 import { type Behind, behindCell, behindRow, UnseenText } from "./unseen-text.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
+/** Alone in its paragraph, which would else pass for an empty line that nobody misses. */
+const pageBreak = /<\w+:br\s[^>]*type="(?:page|column)"/;
 /** By the relationships to their parts. A part holds one header or footer, or all the notes. */
 const marginKinds = new Map<string, MarginText["kind"]>([
   ["header", "header"],
@@ -250,13 +252,17 @@ export class ParsedDocument {
   }
 
   #readParagraph(element: XmlElement): Paragraph {
+    const runs = readRuns(element, true);
+    const markup = outerXml(element);
+    const hasObjects =
+      embeddedObject.test(markup) || (runs.length === 0 && pageBreak.test(markup)) || undefined;
     return this.#remember<Paragraph>(element, {
       ...readParagraphFormat(child(element, "pPr"), this.definitions),
       number: this.#clauses.next(this.listPlaces.of(child(element, "pPr"))),
-      children: readRuns(element, true).map(({ run, element: own }) =>
+      children: runs.map(({ run, element: own }) =>
         this.#unseen.isUnseen(own, element, this.#behind) ? { ...run, hidden: true } : run,
       ),
-      hasObjects: embeddedObject.test(outerXml(element)) || undefined,
+      hasObjects,
     });
   }
 
