@@ -92,8 +92,10 @@ export function withFormatAbove(
   const read = withoutWords(withYear(typed, format), format);
   if (format === undefined || read === typed) return cell;
   // Below "119 kg", "12.5 kg" would be shown as 13. Behind "(5.00" is a bracket.
-  const [, decimals = ""] = read.replace(/\D+$/, "").split(userForms.decimalSign);
-  const numberFormat = withDecimals(format, decimals.length);
+  const shown = asRead(read, grid, position);
+  const [, decimals = ""] = shown.replace(/\D+$/, "").split(userForms.decimalSign);
+  const least = shown === read ? 0 : 2;
+  const numberFormat = withDecimals(format, Math.max(least, decimals.length));
   return { ...cell, style: { ...cell.style, numberFormat } };
 }
 
@@ -114,9 +116,10 @@ export const withYearAbove = (typed: string, grid: Grid, position: CellPosition)
 
 /**
  * As 12,99, who meant thousands by 12,990 sees how it was read. Below others with three decimals, it is one of these.
+ * With a point, 4.100 may be an account, and 1.120 a version.
  */
 export function asRead(typed: string, grid: Grid, position: CellPosition): string {
-  if (!/^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(typed)) return typed;
+  if (!/^[-+]?[1-9]\d{0,2},\d\d0$/.test(typed)) return typed;
   const { value, format } = readTypedCell(typed);
   const isOneOfThese = /\.000/.test(formatAbove(grid, position, formatIn) ?? "");
   return format || isOneOfThese || typeof value !== "number" ? typed : editTextOf(value, format);

@@ -127,6 +127,11 @@ test("a total of thousands has no decimals, though the comma before them could p
   // What could be thousands without the sign is shown as it was read.
   session.setText({ row: 3, col: 0 }, "12,500");
   expect(write()).toBe("Precio;x\n$12,990;1\n$4.500;1\n12,5;\n");
+  // An account keeps its zeros.
+  setUserCountry("en-US");
+  const accounts = openCsv("Account,x\n");
+  accounts.session.setText({ row: 1, col: 0 }, "4.100");
+  expect(accounts.write()).toBe("Account,x\n4.100,\n");
 });
 
 test.each([
