@@ -22,9 +22,10 @@ export function showInfo(message: string | Phrase, options?: { id: string }): vo
   toast.info(String(message), options);
 }
 
+/** The same text is shown once, however often it is told. */
 export function showWarning(message: string | Phrase): void {
   const text = String(message);
-  toast.warning(text, { duration: readingTimeMs(text, 4_000) });
+  toast.warning(text, { id: text, duration: readingTimeMs(text, 4_000) });
   console.warn(text);
 }
 

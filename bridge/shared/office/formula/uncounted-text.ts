@@ -3,6 +3,7 @@ import { formulasOfRow } from "./affected-cells.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
 import { findInputs } from "./references.ts";
 import { cellAt, type SheetCell, sheetIndexes, sliceRange, type Workbook } from "./sheet.ts";
+import type { FormulaValue } from "./values.ts";
 
 /** The cells that a formula adds up, and not those of the conditions. */
 export function findSummed(formula: string): SheetRange[] {
@@ -12,12 +13,23 @@ export function findSummed(formula: string): SheetRange[] {
   return /IFS$/i.test(name ?? "") ? references.slice(0, 1) : references;
 }
 
-const isTextWithDigit = (cell: SheetCell) =>
-  !isFormula(cell) && /\d/.test(cell.text) && typeof constantOf(cell) === "string";
+/** One figure with its decimals, beside it at most a currency or a unit. In front, a word such as "Week" counts things. */
+const amount =
+  /^[-+(]?\s?(?:\p{L}{0,3}\p{Sc}\s?|\p{L}{1,3}\.?\s?(?=\d+[.,]\d))?(?!0\d)\d+(?:[\s.,'’]\d{3})*(?:[.,]\d+)?\s?(?:[\p{Sc}%]|\p{L}{1,7}\.?)?\)?$/u;
+
+/** As "12.50" where people write 12,50, and "50 tl". Days such as "24.12.", phone numbers and headings are none. */
+export const mayBeAmount = (value: FormulaValue): value is string =>
+  typeof value === "string" && amount.test(value);
+
+/** The text of a cell that may be meant as an amount. */
+export function textAmountIn(cell: SheetCell): string | undefined {
+  const value = isFormula(cell) ? null : constantOf(cell);
+  return mayBeAmount(value) ? value : undefined;
+}
 
 /**
- * Among the changed cells of a sheet, or those that a changed total adds up, a text that may be meant as an amount, such
- * as "12.50" where people write 12,50. The total leaves it out.
+ * Among the changed cells of a sheet, or those that a changed total adds up, a text that may be meant as an amount. The
+ * total leaves it out.
  */
 export function findUncountedText(
   workbook: Workbook,
@@ -39,17 +51,17 @@ export function findUncountedText(
       const first = summed.findIndex(
         (each) => isFormula(each) || typeof constantOf(each) === "number",
       );
-      const found = first < 0 ? undefined : summed.slice(first).find(isTextWithDigit);
-      if (found) return found.text;
+      const found = first < 0 ? undefined : summed.slice(first).find(textAmountIn);
+      if (found) return textAmountIn(found);
     }
-  const texts = cells.filter(({ cell }) => isTextWithDigit(cell));
+  const texts = cells.filter(({ cell }) => textAmountIn(cell));
   if (texts.length === 0) return undefined;
   for (const [own, { grid }] of workbook.entries())
     for (const row of grid)
       for (const { col } of formulasOfRow(row))
         for (const { index, range } of summedBy(row[col]!, own)) {
           const found = index === sheet && texts.find(({ at }) => isInRange(range, at));
-          if (found) return found.cell.text;
+          if (found) return textAmountIn(found.cell);
         }
   return undefined;
 }

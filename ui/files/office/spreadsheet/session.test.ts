@@ -150,10 +150,10 @@ test("a price that a page in English has written shows how a German's sheet read
   onTestFinished(() => setUserCountry(locale));
   setUserCountry("de-DE");
   const session = openCosts();
-  const texts = ["12,990", "12.990", "12,50", "0,500", "2,250"];
+  const texts = ["12,990", "12.990", "12,50", "0,500", "2,250", "3,50 €", "€12,990"];
   for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
   const shown = texts.map((_, row) => shownText(session.grid[row]![3]!, session.values[row]![3]!));
-  expect(shown).toEqual(["12,99", "12.990", "12,50", "0,500", "2,250"]);
+  expect(shown).toEqual(["12,99", "12.990", "12,50", "0,500", "2,250", "3,50 €", "12,99 €"]);
 });
 
 test("the user hears when notes behind an empty column stay while their entries are sorted", () => {
@@ -177,6 +177,8 @@ test("the user hears of an amount that a total leaves out", () => {
   for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
   session.setText({ row: 2, col: 3 }, "12.50");
   session.setText({ row: 2, col: 3 }, "12,5");
+  for (const text of ["Umsatz 2026", "KW 12", "24.12.", "089 555 0199", "RE-2026-001"])
+    session.setText({ row: 0, col: 3 }, text);
   session.setText({ row: 4, col: 3 }, "=SUM(D1:D2)");
   expect(warn.mock.calls.map(([text]) => /“(.*)”/.exec(text)?.[1])).toEqual(["$1,250", "12.50"]);
 });
