@@ -78,8 +78,11 @@ function readText(
   const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
   const isText =
     code === textFormat ||
-    // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end. But the
-    // address at the top of a form, or "Week 1", is none: a total would leave out the pieces below.
-    (!hasNumbers && texts.some(isDigits(typed) ? isDigits : hasShapeOf(typed)));
+    // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end. But a form
+    // has one of them above its pieces, which a total would leave out.
+    (!hasNumbers &&
+      (isDigits(typed)
+        ? texts.filter(isDigits).length > texts.length / 2
+        : texts.some(hasShapeOf(typed))));
   return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });
 }

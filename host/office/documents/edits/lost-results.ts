@@ -1,20 +1,24 @@
 import { type CellRange, cellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { isFormula, readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import { findUnknownColumn } from "#bridge/shared/office/formula/names.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   cellAt,
   isFormulaText,
+  type SheetModel,
   sheetIndexes,
   sliceRange,
   uneditedOrigin,
 } from "#bridge/shared/office/formula/sheet.ts";
-import { findSummed } from "#bridge/shared/office/formula/uncounted-text.ts";
+import {
+  findSummed,
+  mayBeAmount,
+  textAmountIn,
+} from "#bridge/shared/office/formula/uncounted-text.ts";
 import {
   circular,
   FormulaError,
-  type FormulaValue,
   uncalculated,
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
@@ -71,36 +75,43 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
 
 /**
  * Many programs export amounts as texts. A model reads them as numbers, but its =SUM(D2:D5) would leave them out.
- * Only formulas count that were edited, and those of new sheets.
+ * Formulas count that were edited, those of new sheets, and all that would add up what was written since `before`.
  */
 export function findUncountedTexts(
   { workbook, values }: ComputedWorkbook,
-  newSheets: readonly string[] = [],
+  { newSheets = [], before }: { newSheets?: readonly string[]; before?: ComputedWorkbook },
 ): string[] {
   const indexes = sheetIndexes(workbook);
   // The hundreds of formulas of a summary mostly add up the same cells.
-  const known = new Map<string, FormulaValue[]>();
-  const findTexts = (id: string, range: CellRange) => {
-    const key = JSON.stringify([id, range]);
+  const known = new Map<string, (string | undefined)[]>();
+  const cellsOf = (sheets: readonly SheetModel[]) => sheets.flatMap(({ grid }) => grid.flat());
+  const written = new Set(before && cellsOf(workbook).filter(textAmountIn));
+  for (const cell of before ? cellsOf(before.workbook) : []) written.delete(cell);
+  const findTexts = ({ id, grid }: SheetModel, range: CellRange, isEdited: boolean) => {
+    const key = JSON.stringify([id, range, isEdited]);
     const earlier = known.get(key);
     if (earlier) return earlier;
     // The first row of a sheet has headings, which may be years.
     const below = { ...range, minRow: Math.max(1, range.minRow) };
-    const texts = sliceRange(values.get(id) ?? [], below)
-      .flat()
-      .filter(
-        (value) => typeof value === "string" && typeof readTypedCell(value).value === "number",
-      );
+    const texts = isEdited
+      ? sliceRange(values.get(id) ?? [], below)
+          .flat()
+          .filter(mayBeAmount)
+      : sliceRange(grid, below)
+          .flat()
+          .filter((cell) => written.has(cell))
+          .map(textAmountIn);
     known.set(key, texts);
     return texts;
   };
   const found = workbook.flatMap(({ name, grid }, own) =>
     grid.flatMap((cells, row) =>
       cells.flatMap((cell, col) => {
-        if (uneditedOrigin(cell) && !newSheets.includes(name)) return [];
+        const isEdited = !uneditedOrigin(cell) || newSheets.includes(name);
+        if (!isEdited && written.size === 0) return [];
         const texts = findSummed(cell.text).flatMap(({ sheet, range }) => {
           const read = workbook[sheet === null ? own : (indexes.get(sheet.toLowerCase()) ?? -1)];
-          return read ? findTexts(read.id, range) : [];
+          return read ? findTexts(read, range, isEdited) : [];
         });
         if (texts.length === 0) return [];
         return `${cellAddress({ row, col })} of ${JSON.stringify(name)} leaves out ${texts.length} texts such as ${JSON.stringify(texts[0])}. Write these amounts as numbers.`;

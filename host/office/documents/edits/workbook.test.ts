@@ -120,6 +120,13 @@ test("the model is told which amounts are texts, which its total leaves out", as
   expect(replaced).toEqual([
     'A5 of "Export" leaves out 2 texts such as "125400". Write these amounts as numbers.',
   ]);
+  const form = ["Bill", "4711", null].map((value) => ({ cells: [{ value }] }));
+  const total = { cells: [{ formula: "SUM(A2:A3)", value: 0 }] };
+  const bill = { worksheets: [{ name: "Bill", rows: [...form, total] }] };
+  const edited = await parseOfficeWorkbook(await generateOfficeWorkbook(bill));
+  expect(changeWorkbook(edited, [{ cell: "A3", value: "4" }]).replaced[0]).toContain(
+    'A4 of "Bill" leaves out 1 texts such as "4".',
+  );
 });
 
 test("the model is told which of its formulas has a mistake", async () => {

@@ -103,7 +103,7 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
     throw new Error("Nothing was changed: the cells already have these values.");
   const replaced = [
     ...findLostResults(opened, changed),
-    ...findUncountedTexts(changed),
+    ...findUncountedTexts(changed, { before: opened }),
     ...describePassedRows(
       steps.filter((step) => step.kind === "add"),
       workbook,
@@ -115,7 +115,7 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
 
 /** For a model: what the formulas of the sheets leave out that it has added. */
 export const describeNewSheets = (tree: WorkbookTree, names: readonly string[]): string[] =>
-  names.length > 0 ? findUncountedTexts(openWorkbook(readSheets(tree)), names) : [];
+  names.length > 0 ? findUncountedTexts(openWorkbook(readSheets(tree)), { newSheets: names }) : [];
 
 const isBlankFrom = (grid: Grid, row: number) =>
   grid.slice(row).every((cells) => cells.every(({ text }) => text === ""));
