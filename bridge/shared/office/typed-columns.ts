@@ -187,3 +187,8 @@ export function refuseUnclearNumber(text: string, value: unknown): void {
   );
   throw new Error(`${JSON.stringify(text)} can be read in two ways. Write ${large} or ${small}.`);
 }
+
+/** In a new file, points between thousands are the user's own, and what a comma parts may be an English figure. */
+export function refuseEnglishFigure(text: string, { value } = readTypedText(text)): void {
+  if (text.includes(",") && Math.abs(Number(value)) < 1000) refuseUnclearNumber(text, value);
+}

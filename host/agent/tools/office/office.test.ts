@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { parseOfficeBatchRecords } from "#host/office/documents/batch/records.ts";
 import {
   generateOfficeDocument,
@@ -196,7 +197,7 @@ test("formulas find the names of a Romanian bank, whose letters have cedillas", 
 test("an own workbook is filled with real dates and amounts, and its formulas count", async () => {
   const { call, put, bytesOf } = open();
   const cells = [{ value: "[Date]" }, { value: "[Net]" }, { formula: "B1*1.19", value: 0 }];
-  const lines = ["Tel. 4711", "[Hours 1]", "[Hours 2]"].map((value) => ({ cells: [{ value }] }));
+  const lines = ["4711", "[Hours 1]", "[Hours 2]"].map((value) => ({ cells: [{ value }] }));
   const total = { cells: [{ formula: "SUM(A3:A4)", value: 0 }] };
   const rows = [{ cells: [...cells, { value: "[Customer]" }] }, ...lines, total];
   put("own.xlsx", await generateOfficeWorkbook({ worksheets: [{ name: "Bill", rows }] }));
@@ -212,6 +213,20 @@ test("an own workbook is filled with real dates and amounts, and its formulas co
     1190,
     "0815",
   ]);
+});
+
+test("a template takes no price for another that may be a thousandfold", async () => {
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  setUserCountry("de-DE");
+  const { call, put, textOf } = open();
+  const rows = [{ cells: [{ value: "[Net]" }] }];
+  put("own.xlsx", await generateOfficeWorkbook({ worksheets: [{ name: "Bill", rows }] }));
+  const fill = (Net: unknown) =>
+    call("create_spreadsheet", { filename: "bill", template: "own.xlsx", values: { Net } });
+  expect(await fill("1,200")).toContain('Write "1200.00" or "1.2000"');
+  await fill(1.215);
+  expect(await textOf("bill.xlsx")).toContain("A1: 1.215");
 });
 
 test("a customer number stays a text among others", async () => {

@@ -1,5 +1,6 @@
 // What the create and edit tools of the three formats have in common.
 import type { z } from "zod";
+import { refuseEnglishFigure } from "#bridge/shared/office/typed-columns.ts";
 import { officeKindOf, type OfficeKind } from "#host/office/documents/codec/index.ts";
 import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
 import { withoutSideNotes } from "#host/office/documents/model/side-notes.ts";
@@ -231,6 +232,9 @@ async function write<Input extends FileInput, Change>(
 ): Promise<FileChange> {
   const given = toPlaceholderValues(input.values);
   const values = template ? matchTexts(template.placeholders, given) : given;
+  if (template && format.kind === "xlsx")
+    for (const value of Object.values(input.values ?? {}))
+      if (typeof value === "string") refuseEnglishFigure(value);
   const { bytes, remark } = template
     ? { bytes: await template.generate(values), remark: template.describeLeftovers(values) }
     : await format.generate(input, folder);

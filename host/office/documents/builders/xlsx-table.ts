@@ -20,7 +20,7 @@ import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import {
   formsOfCsv,
   readTypedColumns,
-  refuseUnclearNumber,
+  refuseEnglishFigure,
 } from "#bridge/shared/office/typed-columns.ts";
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
 import { tokenizeFormula } from "#bridge/shared/office/formula/tokenize.ts";
@@ -245,9 +245,7 @@ export function typedColumns(
         const { value = null, format: typed } = read[column]?.[row] ?? {};
         const format = forms ? typed : withLocalDates(typed);
         if (typeof value === "string" || (isCode && value !== null)) return { value: textOf(cell) };
-        // Points between thousands are the user's own, and what a comma parts may be an English figure.
-        if (!forms && text.includes(",") && Math.abs(Number(value)) < 1000)
-          refuseUnclearNumber(text, value);
+        if (!forms) refuseEnglishFigure(text, { value });
         return { value, numFmt: format ?? zerosOf(text) };
       }),
       amounts?.has(column),
