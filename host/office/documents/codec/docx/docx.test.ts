@@ -220,6 +220,22 @@ test("what is written into a cell that a merged one covers is seen", async () =>
   expect(written.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn]);
 });
 
+test("what is typed behind the insertion of somebody else is not refused with that", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const inserted = '<w:ins w:author="Omar"><w:r><w:t>with guests</w:t></w:r></w:ins>';
+  const line = `<w:body><w:p><w:r><w:t xml:space="preserve">18, </w:t></w:r>${inserted}</w:p>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", line);
+  const edit = async (text: string) => {
+    const tree = await parseOfficeDocument(pack(parts));
+    paragraphsOf(tree)[0]!.children = [{ text }];
+    return partsOf(await generateOfficeDocument(tree))["word/document.xml"];
+  };
+  expect(await edit("18, with guests and children")).toContain(
+    `${inserted}<w:r><w:t xml:space="preserve"> and children</w:t></w:r></w:p>`,
+  );
+  expect(await edit("18, with one guest")).toMatch(/<w:ins .*with one guest.*<\/w:ins><\/w:p>/);
+});
+
 test("a page break is no empty line", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const lines = '<w:body><w:p/><w:p><w:r><w:br w:type="page"/></w:r></w:p>';

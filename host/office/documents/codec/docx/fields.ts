@@ -28,5 +28,18 @@ export function fieldsIn(paragraph: XmlElement): Field[] {
   return fields;
 }
 
+/**
+ * The fields, and as such with no instruction what somebody has inserted and nobody has accepted yet: whoever
+ * refuses that would remove what was written beside it, too.
+ */
+export function closedTextsIn(paragraph: XmlElement): Field[] {
+  const fields = fieldsIn(paragraph);
+  const inFields = new Set(fields.flatMap(({ parts }) => parts));
+  const inserted = paragraph.children.filter(
+    (each) => /^(?:ins|moveTo)$/.test(each.name) && !inFields.has(each),
+  );
+  return [...fields, ...inserted.map((each): Field => ({ parts: [each], instruction: "" }))];
+}
+
 export const runsOfField = ({ parts }: Field): XmlElement[] =>
   parts.flatMap((part) => (part.name === "r" ? part : descendants(part, "r")));

@@ -2,7 +2,7 @@ import type { DocumentSection, Paragraph, Run } from "#bridge/shared/office/docu
 import { child } from "../xml-reader.ts";
 import { replaceInside } from "../xml-writer.ts";
 import type { ParsedDocument } from "./read-document.ts";
-import { fieldsIn } from "./fields.ts";
+import { closedTextsIn } from "./fields.ts";
 import { readRuns } from "./read-runs.ts";
 import { paragraphBreak, replaceRuns, runsOf } from "./write-runs.ts";
 
@@ -51,7 +51,7 @@ export function writeSplitParagraphs(
     const properties = child(element, "pPr");
     const written = replaceInside(element, [
       ...(properties ? ([[properties, ""]] as const) : []),
-      ...replaceRuns(readRuns(element), { children }, fieldsIn(element)),
+      ...replaceRuns(readRuns(element), { children }, closedTextsIn(element)),
     ]);
     for (const [index, content] of cutAtBreaks(written).entries())
       contents.set(parts[index]!, content);

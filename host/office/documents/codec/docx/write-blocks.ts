@@ -13,7 +13,7 @@ import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direct
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
-import { fieldsIn } from "./fields.ts";
+import { closedTextsIn } from "./fields.ts";
 import { w } from "./markup.ts";
 import type { Origin, ParsedDocument } from "./read-document.ts";
 import { isFromRightToLeft } from "./read-properties.ts";
@@ -139,7 +139,7 @@ export function writeParagraph(
     split ??
       replaceInside(element, [
         ...removal(oldProperties),
-        ...replaceRuns(oldRuns, paragraph, fieldsIn(element)),
+        ...replaceRuns(oldRuns, paragraph, closedTextsIn(element)),
       ]),
     oldRuns.length === 0 && newRuns(),
   ]);

@@ -103,7 +103,8 @@ function cutPieces(pieces: readonly Piece[], from: number, to?: number): Piece[]
 
 /** The user fills the first and follows the second. */
 const fixedField = /^\s*(?:FORM|HYPERLINK)/i;
-const pageNumber = /^\s*(?:PAGE|NUMPAGES|SECTIONPAGES)\b/i;
+/** The number of a page, and what somebody has inserted, take what is written in their place. */
+const openText = /^\s*(?:$|(?:PAGE|NUMPAGES|SECTIONPAGES)\b)/i;
 
 /** Where 500 has become 1500, the field has another text, and none beside it. */
 const wordBefore = /^$|(?<!\d)[\s:]$/;
@@ -129,7 +130,7 @@ function keepWrittenText(
     at >= 0 &&
     wordBefore.test(newText.slice(0, at)) &&
     wordBehind.test(newText.slice(at + oldText.length));
-  if (!isKept && pageNumber.test(instruction)) return;
+  if (!isKept && openText.test(instruction)) return;
 
   const [before, behind] = isKept
     ? [cutPieces(pieces, 0, at), cutPieces(pieces, at + oldText.length)].map((each) =>
@@ -143,7 +144,7 @@ function keepWrittenText(
       at = end;
     }
   const [first, last] = [parts[0], parts.at(-1)];
-  if (first.name === "fldSimple") {
+  if (parts.length === 1) {
     const inner = replaceInside(
       first,
       own.map(({ old: { element } }): Replacement => [element, markups.get(element) ?? ""]),
