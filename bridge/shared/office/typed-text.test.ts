@@ -80,6 +80,7 @@ test.each([
   ["en-US", "05-Apr-27", 46_482, "m/d/yyyy"],
   ["en-US", "5 April 2027", 46_482, "m/d/yyyy"],
   ["fr-FR", "05-avr.-27", 46_482, "m/d/yyyy"],
+  ["ur-PK", "5-Apr-27", 46_482, "m/d/yyyy"],
   ["fr-FR", "05-août-2027", 46_604, "m/d/yyyy"],
   ["ky-KG", "05.04.2027", 46_482, "m/d/yyyy"],
   ["uz-UZ", "05.04.2027", 46_482, "m/d/yyyy"],

@@ -155,12 +155,15 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const common = buddhistFormat
     ? day.replace(buddhistYear, (year) => String(Number(year) - 543))
     : day;
-  // In Uruguay, the library knows "set" alone, and people write "sep" as well.
-  const [language] = forms.locale.split("-");
+  // In Uruguay, the library knows "set" alone, and people write "sep" as well. In Pakistan and many other
+  // countries, they write the English names, too.
+  const [language = "en"] = forms.locale.split("-");
   const date =
     readWrittenDate(common, forms) ??
     (isWhole ? parseDate(common, forms)?.value : undefined) ??
-    (isWhole && isInWords ? parseDate(common, { locale: language })?.value : undefined);
+    (isWhole && isInWords
+      ? [language, "en"].map((locale) => parseDate(common, { locale })?.value).find(Boolean)
+      : undefined);
   const time = times.length > 0 ? readTime(times.join(" "), forms) : { value: 0 };
   if (date === undefined || typeof time?.value !== "number" || time.value >= 1) return undefined;
   const format = isIso ? "yyyy-mm-dd" : (buddhistFormat ?? localDateFormat);
