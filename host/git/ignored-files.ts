@@ -5,8 +5,8 @@ import { conflictError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
-import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
-import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
+import { selectIgnored } from "./keep-ignored.ts";
+import { runGit } from "./run.ts";
 import { checkOutInto, type TreeEntry } from "./temporary-index.ts";
 
 export const isIgnoreFile = (file: string) => /(^|\/)\.gitignore$/.test(file);
@@ -27,18 +27,6 @@ export async function findIgnoredInTheWay(path: string, files: readonly string[]
   return ignored.filter((_, index) => isThere[index]);
 }
 
-/** Which of the files git ignores. */
-export async function selectIgnored(
-  path: string,
-  files: readonly string[],
-  command = ["check-ignore"],
-): Promise<Set<string>> {
-  if (files.length === 0) return new Set();
-  const args = [...command, "-z", "--stdin"];
-  const { stdout } = await runGit(args, path, { stdin: files.join("\0") });
-  return new Set(stdout.split("\0").filter(Boolean));
-}
-
 /**
  * Refuses a merge or a rebase that would replace ignored files: there git has no form that spares them.
  * `range` names what it brings.
@@ -51,29 +39,6 @@ export async function assertSparesIgnored(path: string, ...range: string[]): Pro
   throw conflictError(
     `This would replace files of yours that git ignores here: ${nameSome(files)}. Rename them or move them away, and try again.`,
   );
-}
-
-/** Without the rules that hold for all projects, ours among them. */
-const byProject = ["-c", "core.excludesFile="];
-
-/**
- * Runs a step that may replace `.gitignore`. What was ignored before stays so: it may be secret.
- * Returns the files and folders that no rule of the project ignores any more.
- */
-export async function keepingIgnored(path: string, step: () => Promise<void>): Promise<string[]> {
-  const options = ["--porcelain", "-z", "--ignored=matching", "--untracked-files=normal"];
-  const status = ["--no-optional-locks", "status", ignoreInsideSubmodules];
-  const args = [...byProject, ...status, ...options];
-  const output = await readGit(args, path, "Failed to list ignored files");
-  const ignored = output
-    .split("\0")
-    .flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
-  await step();
-  const known = await selectIgnored(path, ignored, [...byProject, "check-ignore"]);
-  const forgotten = ignored.filter((file) => !known.has(file));
-  const excludes = new LocalExcludes(path, "Ignored before another version was checked out");
-  await excludes.add(forgotten.map(toExcludeRule));
-  return forgotten;
 }
 
 /**

@@ -15,6 +15,7 @@ import {
 } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
+import { keepingIgnored } from "./keep-ignored.ts";
 import { couldNotSign, makeOwnCommit, tellUnsigned, unsigned } from "./own-commits.ts";
 import { gitLeaveVersion } from "./older-version.ts";
 import type { KeepFiles } from "./put-back.ts";
@@ -93,6 +94,16 @@ export async function requireCurrentBranch(
   throw noBranchError(action);
 }
 
+/** Whether a branch, or what is checked out, has all commits of another one. */
+export async function gitIsMerged({
+  path,
+  branch,
+  into = "HEAD",
+}: BranchOfRepository & { into?: string }): Promise<boolean> {
+  const args = ["merge-base", "--is-ancestor", safeRef(branch), safeRef(into)];
+  return (await runGit(args, path)).exitCode === 0;
+}
+
 /** A merge that stops in conflicts stays in progress. */
 export async function gitMerge({
   path,
@@ -107,8 +118,7 @@ export async function gitMerge({
     await gitBeginBranch({ path, branch });
     return;
   }
-  const isMerged = ["merge-base", "--is-ancestor", safeRef(branch), "HEAD"];
-  if ((await runGit(isMerged, path)).exitCode === 0) return;
+  if (await gitIsMerged({ path, branch })) return;
   await assertSparesIgnored(path, `HEAD...${safeRef(branch)}`);
   await putBackBuildPolicy(path);
   const staged = await listStaged(path);
@@ -128,7 +138,7 @@ export async function gitMerge({
     }
   };
   // What is staged during a merge would go into its commit.
-  const step = () => withSubmodules(path, merge);
+  const step = () => keepingIgnored(path, () => withSubmodules(path, merge));
   await whileUnstaged(path, staged, step, () => isMergeInProgress({ path }));
 }
 
@@ -245,7 +255,8 @@ export async function gitRebaseOntoRemote({
   await assertSparesIgnored(path, `HEAD..${safeRef(upstream)}`);
   await putBackBuildPolicy(path);
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
-  await withSubmodules(path, () => rebase(path, upstream, message));
+  const step = () => withSubmodules(path, () => rebase(path, upstream, message));
+  await keepingIgnored(path, step);
 }
 
 /** Of the commit at which a rebase has stopped, as options of the commit that takes its place. */

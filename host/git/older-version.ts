@@ -7,8 +7,8 @@ import {
   gitFindUncovered,
   haveSameRules,
   isIgnoreFile,
-  keepingIgnored,
 } from "./ignored-files.ts";
+import { keepingIgnored } from "./keep-ignored.ts";
 import { makeOwnCommit } from "./own-commits.ts";
 import type { KeepFiles } from "./put-back.ts";
 import {

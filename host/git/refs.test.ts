@@ -92,12 +92,8 @@ test("no name of a ref reaches git as an option", async () => {
     gitInit({ path, branch: name }),
     gitRestoreVersion({ path, version: name, message: "", savedMessage: "" }),
   ];
-  for (const call of calls) {
-    await expect(call).rejects.toMatchObject({
-      message: `Invalid git reference: "${name}"`,
-      kind: "validation",
-    });
-  }
+  const refusal = { message: `Invalid git reference: "${name}"`, kind: "validation" };
+  await Promise.all(calls.map((call) => expect(call).rejects.toMatchObject(refusal)));
   expect(await gitFileAtCommit({ path, filePath: "a.txt", commitHash: name })).toBeNull();
 });
 

@@ -12,6 +12,7 @@ import { assertReplaceable } from "./replaceable.ts";
 import { GitErrorCode, GitStateError } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
+import { keepingIgnored } from "./keep-ignored.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
 import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
@@ -130,7 +131,7 @@ export function tryCheckout(path: string, ref: string): Promise<string[]> {
 }
 
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
-  assertNothingInTheWay(await tryCheckout(path, ref));
+  await keepingIgnored(path, async () => assertNothingInTheWay(await tryCheckout(path, ref)));
 }
 
 /** Runs a command that replaces the files by those of a version, and returns the same. */

@@ -4,7 +4,7 @@ import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { findMisspelled } from "#host/base/spelling.ts";
 import type { Repository } from "./arguments.ts";
-import { selectIgnored } from "./ignored-files.ts";
+import { selectIgnored } from "./keep-ignored.ts";
 import { gitConflictedFiles, isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { gitUntrackPaths } from "./stage-paths.ts";
 import { unstagePaths } from "./staged.ts";

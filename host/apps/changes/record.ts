@@ -17,7 +17,7 @@ import {
   gitListFormerContents,
   gitListIgnoredFiles,
 } from "#host/git/contents.ts";
-import { selectIgnored } from "#host/git/ignored-files.ts";
+import { selectIgnored } from "#host/git/keep-ignored.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
 import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";

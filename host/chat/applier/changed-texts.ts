@@ -3,7 +3,7 @@ import { type EntryState, isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { searchLines } from "#host/apps/text-search.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { selectIgnored } from "#host/git/ignored-files.ts";
+import { selectIgnored } from "#host/git/keep-ignored.ts";
 
 /** A file as an answer finds and leaves it. Where there is none, the text is empty. */
 export interface ChangedText {

@@ -11,7 +11,7 @@ import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
-import { selectIgnored } from "#host/git/ignored-files.ts";
+import { selectIgnored } from "#host/git/keep-ignored.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
 import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";

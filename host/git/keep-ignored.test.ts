@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { gitMerge, gitRebaseOntoRemote } from "./merges.ts";
+import { gitCheckout } from "./refs.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
+
+const app = temporaryRepository({ "a.txt": "one", ".gitignore": "customers.csv\n" });
+
+test.each([
+  ["a switch", () => gitCheckout({ path: app.path, ref: "theirs" })],
+  ["a merge", () => gitMerge({ path: app.path, branch: "theirs" })],
+  ["a merge with conflicts", () => gitMerge({ path: app.path, branch: "conflicting" })],
+  ["a rebase", () => gitRebaseOntoRemote({ path: app.path, upstream: "theirs" })],
+])("%s to other rules takes no private file into the next version", async (_, step) => {
+  app.git("checkout", "--quiet", "-b", "theirs");
+  app.commit({ ".gitignore": "" });
+  app.git("checkout", "--quiet", "-b", "conflicting");
+  app.commit({ "a.txt": "theirs" });
+  app.git("checkout", "--quiet", "main");
+  app.commit({ "a.txt": "ours" });
+  app.write({ "customers.csv": "Ali" });
+
+  await step().catch((error: unknown) => expect(String(error)).toContain("conflict"));
+  expect([app.read(".gitignore"), app.read("customers.csv")]).toEqual(["", "Ali"]);
+  expect(app.git("status", "--porcelain", "--untracked-files")).not.toContain("customers.csv");
+});
