@@ -539,6 +539,39 @@ test("a sync is of the branch that is checked out, and never of a previewed vers
   expect(loadApp(app.id).githubBranch).toBe("other");
 });
 
+test("a merged branch has what a colleague has pushed by now, or the user learns what is missing", async () => {
+  const { app, ops, remote } = await linkedApp();
+  remote.git("branch", "offer");
+  await ops.run({ type: "fetch" });
+  const push = (file: string) => {
+    remote.git("symbolic-ref", "HEAD", "refs/heads/offer");
+    remote.commit({ [file]: "" });
+  };
+  const merge = async () => (await ops.run({ type: "merge", branch: "offer" })).banner?.message;
+  const files = () => app.git("ls-tree", "--name-only", "HEAD");
+
+  push("first.txt");
+  expect([await merge(), files()]).toEqual(["Merged 'offer'", "a.txt\nfirst.txt"]);
+  // A copy that is behind, and then one with a commit of its own.
+  app.git("branch", "offer", "HEAD~1");
+  push("second.txt");
+  expect([await merge(), files()]).toEqual(["Merged 'offer'", "a.txt\nfirst.txt\nsecond.txt"]);
+  app.git("checkout", "--quiet", "offer");
+  commit(app, { "ours.txt": "" });
+  app.git("checkout", "--quiet", "main");
+  expect(await merge()).toBe("Merged 'offer'");
+  push("third.txt");
+  expect(await merge()).toContain("GitHub has other commits on that branch");
+
+  gitHub.isTokenRevoked = true;
+  expect(await merge()).toContain("GitHub could not be reached");
+  gitHub.isTokenRevoked = false;
+  app.git("branch", "--delete", "--force", "offer");
+  remote.git("symbolic-ref", "HEAD", "refs/heads/main");
+  remote.git("branch", "--delete", "--force", "offer");
+  expect(await merge()).toContain("is gone");
+});
+
 test("a tag is not taken for the branch whose name it has", async () => {
   const { app, ops, remote } = await linkedApp();
   const first = app.git("rev-parse", "HEAD");

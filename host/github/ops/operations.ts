@@ -42,7 +42,6 @@ const localFileOps: ReadonlySet<string> = new Set<keyof typeof actions>([
   "rebase-continue",
   "rebase-abort",
   "merge-abort",
-  "merge",
   "switch",
   "verify-resolution",
 ]);

@@ -1,9 +1,15 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  errorMessage,
+  preconditionError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
 import { folderOfApp, loadApp } from "#host/apps/app-records.ts";
 import { keepStore } from "#host/apps/files/server-store.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
@@ -14,11 +20,12 @@ import {
   gitNameBranch,
   gitRenameBranch,
 } from "#host/git/branches.ts";
-import { assertNoMergeOrRebase, requireCurrentBranch } from "#host/git/merges.ts";
-import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
+import { assertNoMergeOrRebase, gitIsMerged, requireCurrentBranch } from "#host/git/merges.ts";
+import { gitCheckout, gitCommitExists, gitCurrentBranch } from "#host/git/refs.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
 import { mergeBranch } from "./conflicts.ts";
 import { recordSyncBranch, remoteOfApp } from "./link.ts";
+import { fetchFromGitHub } from "./sync.ts";
 
 const log = createLogger("git_branch_handlers");
 
@@ -35,12 +42,43 @@ async function findBranch(appId: number, branch: string) {
   return { isOnlyRemote, ref: name ?? branch };
 }
 
-export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
-  const path = folderOfApp(appId);
-  await requireCurrentBranch({ path }, "merge a branch");
-  const { ref } = await findBranch(appId, branch);
-  await requireCleanWorktree(path, `merging branch '${branch}'`);
-  await mergeBranch({ path, branch: ref });
+/**
+ * Merges a branch as GitHub has it by now: "Merged" would hide that a colleague's newest commits are missing.
+ * Returns what is missing all the same.
+ */
+export async function mergeAppBranch(appId: number, branch: string): Promise<string | undefined> {
+  const findTheirs = async (path: string) =>
+    gitNameBranch({ path, branch, remote: await remoteOfApp(appId) });
+  const isShared = isLinked(loadApp(appId)) && (await findTheirs(folderOfApp(appId))) !== null;
+  const isOutdated = isShared && !(await tryFetch(appId));
+  return writeInFolder(appId, "github:merge", async (path) => {
+    await requireCurrentBranch({ path }, "merge a branch");
+    const { ref } = await findBranch(appId, branch);
+    if (!(await gitCommitExists({ path, commitHash: ref })))
+      throw preconditionError(
+        `Branch '${branch}' is gone. Somebody may have deleted it on GitHub.`,
+      );
+    await requireCleanWorktree(path, `merging branch '${branch}'`);
+    const theirs = await findTheirs(path);
+    // Whoever has been on that branch has a copy, which stays as it was then.
+    const isBehind = theirs !== null && (await gitIsMerged({ path, branch: ref, into: theirs }));
+    await mergeBranch({ path, branch: isBehind ? theirs : ref });
+    if (isOutdated) return "GitHub could not be reached: what was pushed there since is missing.";
+    const isWhole = theirs === null || (await gitIsMerged({ path, branch: theirs }));
+    return isWhole
+      ? undefined
+      : "GitHub has other commits on that branch. Switch to it and sync, then merge it again.";
+  });
+}
+
+async function tryFetch(appId: number): Promise<boolean> {
+  try {
+    await fetchFromGitHub(appId);
+    return true;
+  } catch (error) {
+    log.warn(`Could not fetch before a merge: ${errorMessage(error)}`);
+    return false;
+  }
 }
 
 /** Returns what that means for the entries that the app's server has stored. */
