@@ -1,5 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
-import { useAtomValue } from "jotai";
+import { useAtom } from "jotai";
 import {
   type ChatMode,
   getEffectiveDefaultChatMode,
@@ -8,7 +8,7 @@ import {
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { useSettings } from "./use-settings.ts";
-import { hasManuallySelectedChatModeAtom } from "../state/composer.ts";
+import { homeChatModeAtom } from "../state/composer.ts";
 import { chatQuery, everyChatList, patchChatLists } from "./chat-cache.ts";
 
 export interface ChatSelection {
@@ -20,14 +20,13 @@ export interface ChatSelection {
 /** The mode and the model of a chat; without a chat, the mode that the home composer starts with. */
 export function useChatModeSelection(chatId: number | null = null) {
   const { settings, updateSettings } = useSettings();
-  const isModeChosen = useAtomValue(hasManuallySelectedChatModeAtom);
+  const [homeMode, setHomeMode] = useAtom(homeChatModeAtom);
   const { data: chat = null, isLoading } = useQuery(chatQuery(chatId));
   const update = useUpdateChatSelection();
 
   const effectiveDefaultMode = settings ? getEffectiveDefaultChatMode(settings) : "build";
   const storedChatMode = chat?.chatMode ?? null;
-  const chosenMode = chatId === null ? isModeChosen && settings?.selectedChatMode : storedChatMode;
-  const selectedMode = chosenMode || effectiveDefaultMode;
+  const selectedMode = (chatId === null ? homeMode : storedChatMode) ?? effectiveDefaultMode;
 
   const setChatSelection = async (selection: ChatSelection) => {
     if (chatId !== null) await update.mutateAsync({ chatId, ...selection });
@@ -46,7 +45,10 @@ export function useChatModeSelection(chatId: number | null = null) {
     setChatSelection,
     setChatMode: async (chatMode: ChatMode | null) => {
       if (chatId !== null) await setChatSelection({ chatMode });
-      else if (chatMode) await updateSettings({ selectedChatMode: chatMode });
+      else if (chatMode) {
+        setHomeMode(chatMode);
+        await updateSettings({ selectedChatMode: chatMode });
+      }
     },
   };
 }

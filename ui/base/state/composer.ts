@@ -1,9 +1,13 @@
 import { atom } from "jotai";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import type { ChatMode } from "#bridge/shared/settings-record.ts";
 
-/** The user chose a chat mode in this window, so it no longer follows the default. */
-export const hasManuallySelectedChatModeAtom = atom(false);
+/**
+ * The mode that the user has chosen on this window's home screen; null while it follows the default. The
+ * settings hold the newest choice of all windows.
+ */
+export const homeChatModeAtom = atom<ChatMode | null>(null);
 
 /** Prompts of this window let the model read and change planner cards and scheduled tasks. */
 export const includePlannerTasksAtom = atom(false);

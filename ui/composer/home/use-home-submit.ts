@@ -17,9 +17,9 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import {
-  hasManuallySelectedChatModeAtom,
   homeActionTypeAtom,
   homeChatInputValueAtom,
+  homeChatModeAtom,
   homeSelectedAppAtom,
 } from "#ui/base/state/composer.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
@@ -51,7 +51,7 @@ export function useHomeSubmit() {
       attachments: readDraftAttachments(store, null),
       selectedApp: app && { id: app.id, name: app.name },
       chatMode: selectedMode,
-      isChatModeExplicit: isQuestion || store.get(hasManuallySelectedChatModeAtom),
+      isChatModeExplicit: isQuestion || store.get(homeChatModeAtom) !== null,
     };
   };
 

@@ -10,7 +10,6 @@ import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
-import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
@@ -67,7 +66,6 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
   };
 
   const choose = (mode: ChatMode) => {
-    if (chatId === null) store.set(hasManuallySelectedChatModeAtom, true);
     // A failure has been shown to the user.
     setChatMode(mode).catch(() => {});
     const hasMessages = chatId !== null && store.get(chatMessagesAtom).get(chatId)?.length;

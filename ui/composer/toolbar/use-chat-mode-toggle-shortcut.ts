@@ -1,8 +1,6 @@
-import { useSetAtom } from "jotai";
 import { chatModeSchema } from "#bridge/shared/settings/choices.ts";
 import { isMacPlatform } from "#ui/kit/platform.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
-import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
 
@@ -11,12 +9,10 @@ const modes = chatModeSchema.options;
 /** Ctrl, or Cmd, with "." cycles the mode of a chat; without one, that of the home screen. */
 export function useChatModeToggleShortcut(chatId: number | null) {
   const { settings, selectedMode, setChatMode } = useChatModeSelection(chatId);
-  const setChosenByHand = useSetAtom(hasManuallySelectedChatModeAtom);
 
   const toggleChatMode = () => {
     if (!settings) return;
     const next = modes[modes.indexOf(selectedMode) + 1] ?? "build";
-    if (chatId === null) setChosenByHand(true);
     // The mutation shows its own failure.
     setChatMode(next).catch(() => {});
     getTelemetry().capture("chat:mode_toggle");

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
-import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { TestLibrary } from "../test-support/test-library.ts";
 import { renderHookInWindow } from "#ui/base/test-support/with-toasts.tsx";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
@@ -45,21 +45,23 @@ test("a star shows in both lists at once, and goes where the host refuses it", a
 });
 
 test("the mode of a chat is its own, else the default", async () => {
-  host.settings = { ...host.settings, defaultChatMode: "ask", selectedChatMode: "plan" };
+  host.settings = { ...host.settings, defaultChatMode: "ask", selectedChatMode: "build" };
   const chat = { title: "", messages: [], referencedApps: [], appId: 5 };
   host.answer(chatContracts.getChat, (id) => ({
     ...chat,
     id,
     chatMode: host.chats.find((each) => each.id === id)!.chatMode,
   }));
-  const { last, store, screen } = await renderHookInWindow(() => ({
+  const { last, screen } = await renderHookInWindow(() => ({
     chat: useChatModeSelection(1),
     home: useChatModeSelection(),
     list: useChats(5).chats,
   }));
   await vi.waitFor(() => expect(last.current.chat.selectedMode).toBe("ask"));
   expect(last.current.home.selectedMode).toBe("ask");
-  store.set(hasManuallySelectedChatModeAtom, true);
+  // Another window may set back what the settings hold.
+  host.answer(settingsContracts.setUserSettings, () => host.settings);
+  await last.current.home.setChatMode("plan");
   await vi.waitFor(() => expect(last.current.home.selectedMode).toBe("plan"));
 
   await last.current.chat.setChatMode("plan");
