@@ -39,6 +39,8 @@ export type AppBlueprint = z.infer<typeof appBlueprintSchema>;
 
 /** Begins the prompt that gives an approved blueprint to the agent. */
 export const approvalOpening = "The app blueprint has been approved.";
+/** Stands in it before what the user has written himself. All else may be by the model. */
+export const ownWordsOpening = "\n\nOriginal Prompt: ";
 
 const editableBlueprintFieldSchema = z.enum([
   "appName",

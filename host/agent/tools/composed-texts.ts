@@ -3,6 +3,7 @@
 // a search or a page has named carries nothing of his.
 import { isIP } from "node:net";
 import { and, eq, sql } from "drizzle-orm";
+import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
@@ -247,8 +248,14 @@ function isNamedByUser(address: string, chatId: number): boolean {
     });
 }
 
-/** Not what the application has added to his prompt: a model may have written the cards and skills. */
-const wordsOf = (prompt: string): string => setQuotesAside(splitPrompt(prompt).written).words;
+/**
+ * Not what the application has added to his prompt: a model may have written the cards and skills. Nor the blueprint
+ * that he has approved, in which he need not even have seen the prompts of the pictures.
+ */
+function wordsOf(prompt: string): string {
+  const { words } = setQuotesAside(splitPrompt(prompt).written);
+  return words.startsWith(approvalOpening) ? (words.split(ownWordsOpening).at(-1) ?? "") : words;
+}
 
 /** A site to which the model may send what it likes could pass it on to any other. */
 export function mayLeadTo(url: URL, { page, chatId }: { page: string; chatId: number }): boolean {

@@ -1,4 +1,8 @@
-import { type AppBlueprint, approvalOpening } from "#bridge/contracts/app-blueprint.ts";
+import {
+  type AppBlueprint,
+  approvalOpening,
+  ownWordsOpening,
+} from "#bridge/contracts/app-blueprint.ts";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { errorMessage, isConflict } from "#bridge/shared/errors.ts";
 import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
@@ -27,7 +31,7 @@ export function approvalPrompt(blueprint: AppBlueprint): string {
     "Visual Assets:",
     visuals.join("\n") || "No visuals planned",
   ].join("\n");
-  return `${withoutAppMentions(written)}\n\nOriginal Prompt: ${blueprint.userPrompt}`;
+  return withoutAppMentions(written) + ownWordsOpening + blueprint.userPrompt;
 }
 
 /** What such a prompt says of the fields that the user could edit. */
