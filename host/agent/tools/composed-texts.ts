@@ -250,11 +250,13 @@ function isNamedByUser(address: string, chatId: number): boolean {
 
 /**
  * Not what the application has added to his prompt: a model may have written the cards and skills. Nor the blueprint
- * that he has approved, in which he need not even have seen the prompts of the pictures.
+ * that he has approved, in which he need not even have seen the prompts of the pictures, nor what he quotes: he may
+ * have commented on that place of a plan because he does not want it.
  */
 function wordsOf(prompt: string): string {
   const { words } = setQuotesAside(splitPrompt(prompt).written);
-  return words.startsWith(approvalOpening) ? (words.split(ownWordsOpening).at(-1) ?? "") : words;
+  const own = words.startsWith(approvalOpening) ? words.split(ownWordsOpening).at(-1) : words;
+  return (own ?? "").replaceAll(/^>.*/gm, "");
 }
 
 /** A site to which the model may send what it likes could pass it on to any other. */
