@@ -107,8 +107,8 @@ const fixedField = /^\s*(?:FORM|HYPERLINK)/i;
 const openText = /^\s*(?:$|(?:PAGE|NUMPAGES|SECTIONPAGES)\b)/i;
 
 /** Where 500 has become 1500, the field has another text, and none beside it. */
-const wordBefore = /^$|(?<!\d)[\s:]$/;
-const wordBehind = new RegExp(`^$|^[\\s,;:.!?)${paragraphBreak}](?!\\d)`);
+const wordBefore = new RegExp(`^$|(?<!\\d)[\\s:${paragraphBreak}]$`);
+const wordBehind = new RegExp(`^$|^[\\s,;:.!?)](?!\\d)|^${paragraphBreak}`);
 
 /**
  * Programs make the text of a field anew, such as today's date, when they open or print a file. What was written
