@@ -20,7 +20,7 @@ import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom, selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import "#ui/styles/base.css";
 import { PreviewPanel } from "./preview-panel.tsx";
 import { usePreviewServices } from "./use-preview-services.ts";
@@ -81,6 +81,7 @@ async function renderPanel(width = 700) {
   await page.viewport(width, 700);
   const store = createStore();
   store.set(selectedAppIdAtom, 1);
+  store.set(previewedAppIdAtom, 1);
   await renderWithToasts(
     () => (
       <RemoteMachineProvider connection={runs}>
@@ -394,10 +395,10 @@ test("the app's page stays the same one while the panel shows another mode", asy
 test("a running app does not wait for another one that still starts", async () => {
   const store = await renderPanel();
   const { frame } = await showPage();
-  store.set(selectedAppIdAtom, 2);
+  store.set(previewedAppIdAtom, 2);
   await expect.poll(intentTypes).toEqual(["START", "START"]);
   await expect.element(frame).not.toBeInTheDocument();
-  store.set(selectedAppIdAtom, 1);
+  store.set(previewedAppIdAtom, 1);
   await expect.element(frame).toBeVisible();
 });
 

@@ -5,7 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
 import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { ConsolePanel } from "./console/console-panel.tsx";
 import { SystemMessagesBar } from "./console/system-messages-bar.tsx";
 import type { PreviewExtensions } from "./extensions.ts";
@@ -28,7 +28,7 @@ export function PreviewPanel({
   recorder,
   onAttachFiles,
 }: PreviewPanelProps) {
-  const appId = useAtomValue(selectedAppIdAtom);
+  const appId = useAtomValue(previewedAppIdAtom);
   const mode = useAtomValue(previewModeAtom);
   const node = useQuery({ ...nodejsStatusQuery, enabled: appId !== null });
   const { loading } = useRunningApp(appId, node.data?.nodeVersion, isShown);

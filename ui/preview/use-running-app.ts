@@ -13,7 +13,7 @@ export function useRunningApp(
   isShown: boolean,
 ) {
   const runs = useAppRunRemoteManager();
-  const { runApp, loading } = useRunApp();
+  const { runApp, loading } = useRunApp(appId);
   const start = useEffectEvent(runApp);
   const [startedAppId, setStartedAppId] = useState<number | null>(null);
 

@@ -38,7 +38,7 @@ const AppPreview = memo(function AppPreview() {
 const preview = <AppPreview />;
 
 /** The preview as the page of a chat shows it. */
-export function ShownAppPreview() {
+export function ShownAppPreview({ appId }: { appId: number | null }) {
   useSupabaseEdgeLogs();
-  return <PreviewPlace>{preview}</PreviewPlace>;
+  return <PreviewPlace appId={appId}>{preview}</PreviewPlace>;
 }

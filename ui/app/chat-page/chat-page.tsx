@@ -1,6 +1,6 @@
 import { useSearch } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
-import { lazy, memo, Suspense } from "react";
+import { lazy, memo, Suspense, useMemo } from "react";
 import { ChatInputContainer } from "#ui/composer/chat/chat-input-container.tsx";
 import { ChatProjectFilesPanel } from "#ui/files/chat-project/chat-project-files-panel.tsx";
 import { AppFileEditor } from "#ui/files/editor/app-file-editor.tsx";
@@ -32,17 +32,16 @@ const renderBrowser = (props: { onClose: () => void }) => (
   </Suspense>
 );
 
-// One element each for all chats, so that React skips them when the chat changes.
+// One element for all chats, so that React skips it when the chat changes.
 const notificationTip = <NotificationTipBanner />;
-const preview = <ShownAppPreview />;
 
 const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
 export function ChatPage() {
   const { t } = useTranslator("home");
-  const { id: chatId = null, appId = null } = useSearch({ strict: false });
-  const { isChatProject, isDeleted } = useRoutedChat(chatId, appId);
+  const { id: chatId = null, appId: routedAppId = null } = useSearch({ strict: false });
+  const { appId, isChatProject, isDeleted } = useRoutedChat(chatId, routedAppId);
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   return (
     <>
@@ -50,7 +49,7 @@ export function ChatPage() {
       {chatId !== null && isDeleted ? (
         <DeletedChat chatId={chatId} appId={selectedAppId} />
       ) : (
-        <ChatLayout chatId={chatId} isChatProject={isChatProject} />
+        <ChatLayout chatId={chatId} appId={appId} isChatProject={isChatProject} />
       )}
     </>
   );
@@ -59,13 +58,16 @@ export function ChatPage() {
 /** Apart from the page, which renders again with every change of the chat and of the chat lists. */
 const ChatLayout = memo(function ChatLayout({
   chatId,
+  appId,
   isChatProject,
 }: {
   chatId: number | null;
+  appId: number | null;
   isChatProject: boolean | undefined;
 }) {
-  const selectedAppId = useAtomValue(selectedAppIdAtom);
-  const codeAppId = isChatProject === false ? selectedAppId : null;
+  const codeAppId = isChatProject === false ? appId : null;
+  // The same for all chats of an app, as the tip.
+  const preview = useMemo(() => <ShownAppPreview appId={codeAppId} />, [codeAppId]);
   const { isPaneVisible } = useVersionPreview(codeAppId);
   return (
     <ChatSplit
@@ -99,9 +101,7 @@ const ChatLayout = memo(function ChatLayout({
           isChatProject={isChatProject}
           projectFiles={
             isChatProject &&
-            selectedAppId !== null && (
-              <ChatProjectFilesPanel key={selectedAppId} projectId={selectedAppId} />
-            )
+            appId !== null && <ChatProjectFilesPanel key={appId} projectId={appId} />
           }
           preview={preview}
           browser={renderBrowser}

@@ -1,25 +1,23 @@
-import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
+import { type ReactNode, useCallback, useLayoutEffect, useRef } from "react";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 
 /** The element that moves between the places of the preview, always with all that is in it. */
 const movedElementAtom = atom<HTMLElement | null>(null);
 const previewAtom = atom<ReactNode>(null);
 /** Whether a page has a place for the preview at this moment. */
 export const isPreviewInPlaceAtom = atom(false);
-/** The last app that such a place has shown. */
-const keptAppIdAtom = atom<number | null>(null);
 
 /** Where a page shows the preview. There is one such place at a time. */
-export function PreviewPlace({ children }: { children: ReactNode }) {
+export function PreviewPlace({ appId, children }: { appId: number | null; children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const moved = useAtomValue(movedElementAtom);
   const setPreview = useSetAtom(previewAtom);
   const setInPlace = useSetAtom(isPreviewInPlaceAtom);
-  const appId = useAtomValue(selectedAppIdAtom);
-  const setKeptAppId = useSetAtom(keptAppIdAtom);
+  const setAppId = useSetAtom(previewedAppIdAtom);
   useLayoutEffect(() => setPreview(children), [children, setPreview]);
-  useLayoutEffect(() => setKeptAppId(appId), [appId, setKeptAppId]);
+  useLayoutEffect(() => setAppId(appId), [appId, setAppId]);
   useLayoutEffect(() => {
     const [target, home] = [place.current, moved?.parentElement];
     if (!target || !moved || !home) return undefined;
@@ -49,26 +47,23 @@ function move(element: HTMLElement, parent: HTMLElement): void {
 }
 
 /**
- * Keeps the preview while the user looks at something else, until he selects another app: the page
- * in it holds what he has typed there. No page renders it, since it would go with that page.
+ * Keeps the preview while the user looks at something else, until a page shows that of another app. No
+ * page renders it, since it would go with that page.
  */
 export function KeptPreview() {
-  const appId = useAtomValue(selectedAppIdAtom);
+  const [appId, setAppId] = useAtom(previewedAppIdAtom);
   const isInPlace = useAtomValue(isPreviewInPlaceAtom);
   const preview = useAtomValue(previewAtom);
   const setMovedElement = useSetAtom(movedElementAtom);
-  const keptAppId = useAtomValue(keptAppIdAtom);
-  const store = useStore();
-  useEffect(() => {
-    const forget = () => {
-      if (!store.get(isPreviewInPlaceAtom)) store.set(keptAppIdAtom, null);
-    };
-    return store.sub(selectedAppIdAtom, forget);
-  }, [store]);
+  const forget = useCallback(
+    (deletedId: number) => setAppId((id) => (id === deletedId ? null : id)),
+    [setAppId],
+  );
+  useEntityDeletedHandler("app", forget);
   return (
     <div inert className="invisible fixed top-0 right-full">
       <div ref={setMovedElement} className="h-full">
-        {(isInPlace || (appId !== null && appId === keptAppId)) && preview}
+        {(isInPlace || appId !== null) && preview}
       </div>
     </div>
   );

@@ -13,7 +13,7 @@ import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.
 
 /**
  * Keeps the window's selection in step with the chat and the app that the address names.
- * `isChatProject` is undefined until the chat's app is known.
+ * `isChatProject` is undefined until the chat's app is known, and `appId` is null without one.
  */
 export function useRoutedChat(chatId: number | null, routedAppId: number | null) {
   const store = useStore();
@@ -42,9 +42,10 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
     chat?.appType === "chat" || app?.type === "chat" || app?.isDefaultChatProject === true;
   const isKnown = app !== undefined || chat !== undefined || error !== null;
 
-  useChooseChat(isAppDeleted ? null : appId, chatId === null && !loading && !isChatProject);
+  const shownAppId = isAppDeleted ? null : appId;
+  useChooseChat(shownAppId, chatId === null && !loading && !isChatProject);
   useOpenSideAreaOnce(isChatProject);
-  return { isChatProject: isKnown ? isChatProject : undefined, isDeleted };
+  return { appId: shownAppId, isChatProject: isKnown ? isChatProject : undefined, isDeleted };
 }
 
 /** Opens the newest chat of an app, or leaves the page when there is none. */

@@ -7,7 +7,7 @@ import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
 import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ConsoleFilterBar } from "./filter-bar.tsx";
@@ -21,7 +21,7 @@ const minHeightForFilters = 150;
 /** What the selected app's server and page have logged, and the page's requests. */
 export function ConsolePanel() {
   const { t } = useTranslator("home");
-  const appId = useAtomValue(selectedAppIdAtom);
+  const appId = useAtomValue(previewedAppIdAtom);
   const { previewConsole } = useAppRunRemoteManager();
   const { settings } = useSettings();
   const entries = usePreviewConsoleEntries(appId);

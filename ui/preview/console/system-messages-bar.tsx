@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { ChevronDown, ChevronUp, Logs } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
 import { usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { findLatestNews } from "../errors/startup-log.ts";
 import { plainLogText } from "./log-text.ts";
@@ -16,7 +16,7 @@ interface SystemMessagesBarProps {
 /** Opens and closes the console; while closed it shows the newest message. */
 export function SystemMessagesBar({ isOpen, autoFocus, onToggle }: SystemMessagesBarProps) {
   const { t } = useTranslator("home");
-  const latest = findLatestNews(usePreviewConsoleEntries(useAtomValue(selectedAppIdAtom)));
+  const latest = findLatestNews(usePreviewConsoleEntries(useAtomValue(previewedAppIdAtom)));
   return (
     <button
       type="button"

@@ -7,7 +7,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { isVersionCheckedOut } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
@@ -79,7 +79,7 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
 function FixButton({ message, source }: PreviewError) {
   const { t } = useTranslator("home");
   const { previewConsole } = useAppRunRemoteManager();
-  const appId = useAtomValue(selectedAppIdAtom);
+  const appId = useAtomValue(previewedAppIdAtom);
   const { ask, dialog, canAsk } = useFixRequest();
   /** Such a page says nothing of its own: its server has logged why. */
   const findReasons = () =>

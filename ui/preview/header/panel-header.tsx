@@ -22,7 +22,7 @@ import {
   isPreviewOpenAtom,
   previewModeAtom,
 } from "#ui/base/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { PreviewMode, PreviewModeBodies } from "../extensions.ts";
 import { ModeButtons } from "./mode-buttons.tsx";
@@ -46,7 +46,7 @@ const versionViewHeaderModes = [
 
 export function PreviewPanelHeader({ modes }: { modes: PreviewModeBodies }) {
   const { t } = useTranslator("home");
-  const appId = useAtomValue(selectedAppIdAtom);
+  const appId = useAtomValue(previewedAppIdAtom);
   const [mode, setMode] = useAtom(previewModeAtom);
   const [isOpen, setOpen] = useAtom(isPreviewOpenAtom);
   const [isChatHidden, setChatHidden] = useAtom(isChatPanelHiddenAtom);

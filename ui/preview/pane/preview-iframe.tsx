@@ -5,7 +5,7 @@ import {
   usePreviewIframeSelector,
   usePreviewIframeSend,
 } from "#ui/shared/preview/frame/provider.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
 import { useAnnotator } from "../annotator/use-annotator.ts";
@@ -26,7 +26,7 @@ interface PreviewIframeProps extends Pick<PreviewExtensions, "recorder" | "onAtt
 /** The "preview" mode: the running app under its toolbar. */
 export function PreviewIframe(props: PreviewIframeProps) {
   const { t } = useTranslator("home");
-  const appId = useAtomValue(selectedAppIdAtom);
+  const appId = useAtomValue(previewedAppIdAtom);
   if (appId === null) return <p className="p-4 text-2">{t("preview.pane.selectAppSeePreview")}</p>;
   return <Pane key={appId} appId={appId} {...props} />;
 }

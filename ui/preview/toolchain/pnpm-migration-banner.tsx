@@ -17,7 +17,7 @@ import { buildSettings } from "#ui/base/build-settings.ts";
 import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const pnpmMinimumNodeVersion = "22.13.0";
@@ -25,7 +25,7 @@ const successShownMs = 2000;
 
 /** The selected app's package-manager warning, with the one action that resolves it. */
 export function PackageManagerWarningSlot() {
-  const warning = usePackageManagerWarning(useAtomValue(selectedAppIdAtom));
+  const warning = usePackageManagerWarning(useAtomValue(previewedAppIdAtom));
   if (!warning) return null;
   const Banner = warning.kind === "pnpm-migration" ? PnpmMigrationBanner : PnpmInstallBanner;
   return <Banner key={`${warning.appId}:${warning.message}`} {...warning} />;

@@ -5,14 +5,14 @@ import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { previewedAppIdAtom } from "#ui/base/state/selection.ts";
 import { RecordingController } from "./controller.ts";
 import { pendingRecordingStartAtom } from "./state.ts";
 
-/** The controller of the selected app. `reloadKey` grows when it needs a new preview frame. */
+/** The controller of the previewed app. `reloadKey` grows when it needs a new preview frame. */
 export function useRecordingController() {
   const store = useStore();
-  const appId = useAtomValue(selectedAppIdAtom);
+  const appId = useAtomValue(previewedAppIdAtom);
   const runs = useAppRunRemoteManager();
   const frames = usePreviewIframeManager();
   const [reloadKey, setReloadKey] = useState(0);
@@ -28,7 +28,7 @@ export function useRecordingController() {
           store.get(previewIframeElementAtom)?.contentWindow?.postMessage(command, origin);
       },
       reload(options) {
-        if (store.get(selectedAppIdAtom) !== appId) return;
+        if (store.get(previewedAppIdAtom) !== appId) return;
         const url = options?.atHome && appUrl()?.href;
         if (url) frames.send(appId, { type: "NAVIGATE", url });
         setReloadKey((key) => key + 1);

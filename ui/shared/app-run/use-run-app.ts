@@ -6,12 +6,13 @@ import { useAppRunRemoteManager } from "./provider.ts";
 import type { AppRunOperation, RestartOptions } from "./requests.ts";
 import { useAppRunState } from "./state-hooks.ts";
 
-/** The controls of a running app. Each resolves when its operation ends, or rejects. */
-export function useRunApp() {
+/** The controls of the given app, else of the selected one. Each resolves when its operation ends, or rejects. */
+export function useRunApp(givenAppId?: number | null) {
   const manager = useAppRunRemoteManager();
   const warnings = usePackageManagerWarningManager();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
-  const { phase } = useAppRunState(selectedAppId);
+  const shownAppId = givenAppId === undefined ? selectedAppId : givenAppId;
+  const { phase } = useAppRunState(shownAppId);
   /** The app of each operation that has not ended: by now the user may look at another one. */
   const [pendingAppIds, setPendingAppIds] = useState<readonly number[]>([]);
 
@@ -28,7 +29,7 @@ export function useRunApp() {
     loading:
       phase === "starting" ||
       phase === "stopping" ||
-      (selectedAppId !== null && pendingAppIds.includes(selectedAppId)),
+      (shownAppId !== null && pendingAppIds.includes(shownAppId)),
 
     /** Starts the app unless it runs already. */
     async runApp(appId: number): Promise<void> {
@@ -40,9 +41,9 @@ export function useRunApp() {
       if (appId !== null) await perform(appId, { type: "STOP", startedAt: Date.now() });
     },
 
-    /** Restarts the given app, else the selected one. */
+    /** Restarts the given app, else the one that is shown. */
     async restartApp({
-      appId = selectedAppId,
+      appId = shownAppId,
       removeNodeModules = false,
       recreateSandbox = false,
     }: Partial<RestartOptions & { appId: number | null }> = {}): Promise<void> {
@@ -55,7 +56,7 @@ export function useRunApp() {
     },
 
     refreshAppIframe(): void {
-      if (selectedAppId !== null) manager.requestManualReload(selectedAppId);
+      if (shownAppId !== null) manager.requestManualReload(shownAppId);
     },
   };
 }
