@@ -15,7 +15,7 @@ export function findSummed(formula: string): SheetRange[] {
 
 /** One figure with its decimals, beside it at most a currency or a unit. In front, a word such as "Week" counts things. */
 const amount =
-  /^[-+(]?\s?(?:\p{L}{0,3}\p{Sc}\s?|\p{L}{1,3}\.?\s?(?=\d+[.,]\d))?(?!0\d)\d+(?:[\s.,'’]\d{3})*(?:[.,]\d+)?\s?(?:[\p{Sc}%]|\p{L}{1,7}\.?)?\)?$/u;
+  /^[-+]?\s?(?:\p{L}{0,3}\p{Sc}\s?|\p{L}{1,3}\.?\s?(?=\d+[.,]\d))?(?!0\d)\d+(?:[\s.,'’]\d{3})*(?:[.,]\d+)?\s?(?:[\p{Sc}%]|\p{L}{1,7}\.?)?$/u;
 
 /** As "12.50" where people write 12,50, and "50 tl". Days such as "24.12.", phone numbers and headings are none. */
 export const mayBeAmount = (value: FormulaValue): value is string =>
