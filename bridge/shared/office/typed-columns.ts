@@ -176,11 +176,12 @@ export function readTypedColumns(
 
 /**
  * By "€1,200" a model that writes English means 1200, and a German 1.2. Nobody would notice before a total is wrong, so
- * the model has to say it. `value` is what the text was read as.
+ * the model has to say it. So it does by "1.215", which it may have read as that. But no decimals that it reads end in a
+ * zero: "1.250 €" is 1250. `value` is what the text was read as.
  */
 export function refuseUnclearNumber(text: string, value: unknown): void {
   const [, before = "", whole, digits, behind = ""] =
-    /^(\D*)([1-9]\d{0,2})[.,](\d{3})(\D*)$/.exec(text) ?? [];
+    /^(\D*)([1-9]\d{0,2})(?:,|\.(?!\d\d0))(\d{3})(\D*)$/.exec(text) ?? [];
   if (!whole || typeof value !== "number" || userForms.decimalSign === ".") return;
   const [large, small] = [`${whole}${digits}.00`, `${whole}.${digits}0`].map((number) =>
     JSON.stringify(before + number + behind),

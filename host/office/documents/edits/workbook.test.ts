@@ -151,6 +151,7 @@ test.each([
     officeTreeToText(changeWorkbook(tree, [{ cell: "A3", value }]).tree);
   expect(() => write(price)).toThrow(`Write "${clear.join('" or "')}".`);
   expect(write(clear[0])).toMatch(/A3: 1215( €)?$/);
+  expect(write("1.250 €")).toMatch(/A3: 1250 €$/);
   expect(write(clear[1])).toMatch(/A3: 1\.215( €)?$/);
 });
 
