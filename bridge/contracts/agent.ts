@@ -38,7 +38,10 @@ export const agentContracts = {
     channel: "agent:is-composed-link",
     input: z.object({
       address: z.string(),
-      place: z.union([z.object({ chatId: z.number() }), z.object({ appId: z.number() })]),
+      place: z.union([
+        z.object({ chatId: z.number() }),
+        z.object({ appId: z.number(), path: z.string() }),
+      ]),
     }),
     output: z.boolean(),
   }),

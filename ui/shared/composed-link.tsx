@@ -8,31 +8,37 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { openExternalUrl } from "./open-external-url.ts";
 import { WholeText } from "./user-input/whole-text.tsx";
 
+/** A file of an app. */
+export interface TextFile {
+  appId: number;
+  path: string;
+}
+
 /** What the user is asked about, and what follows once he agrees. */
 const questionAtom = atom<{ address: string; go: () => void } | null>(null);
 
 /**
- * Goes to an address that a model may have written, in the selected chat or in a file of an app. What it would tell
+ * Goes to an address that a model may have written, in the selected chat or in a file. What it would tell
  * a site, the user sees before.
  */
-export function useAskAboutAddress(appId?: number): (address: string, go: () => void) => void {
+export function useAskAboutAddress(file?: TextFile): (address: string, go: () => void) => void {
   const store = useStore();
   return useCallback(
     (address, go) => {
       const chatId = store.get(selectedChatIdAtom);
-      const place = appId === undefined ? chatId !== null && { chatId } : { appId };
+      const place = file ?? (chatId !== null && { chatId });
       const isComposed = place && ipcClient.agent.isComposedLink({ address, place });
       Promise.resolve(isComposed).then((mustAsk) => {
         if (mustAsk) store.set(questionAtom, { address, go });
         else go();
       }, showError);
     },
-    [store, appId],
+    [store, file],
   );
 }
 
-export function useOpenModelLink(appId?: number): (url: string) => void {
-  const ask = useAskAboutAddress(appId);
+export function useOpenModelLink(file?: TextFile): (url: string) => void {
+  const ask = useAskAboutAddress(file);
   return useCallback((url) => ask(url, () => openExternalUrl(url)), [ask]);
 }
 

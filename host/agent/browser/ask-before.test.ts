@@ -9,7 +9,7 @@ import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import {
-  findAuthor,
+  findAuthors,
   findComposedAddress,
   isComposedLink,
   mayLeadTo,
@@ -167,8 +167,13 @@ test("a link of an answer holds what the model has read unless that names the ad
   answer(call("spawn_subagent", {}, report));
   expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
   // As in a file of the app.
-  expect(findAuthor("https://Pay.example/i/ann-botha", appId)).toBe(chatId);
-  expect(findAuthor("https://other.example/i/ann-botha", appId)).toBeUndefined();
+  const knownFiles = { texts: { "docs/report.md": "id" } };
+  db.insert(messages).values({ chatId, role: "assistant", content: "Done", knownFiles }).run();
+  const authorsOf = (site: string, path: string) =>
+    findAuthors(`https://${site}.example/i/ann-botha`, { appId, path });
+  expect(authorsOf("Pay", "mail.md")).toEqual([chatId]);
+  expect(authorsOf("other", "docs/report.md")).toEqual([chatId]);
+  expect(authorsOf("other", "report.md")).toEqual([]);
 });
 
 test("a site where the model may write leads on to another one only after a question", async () => {

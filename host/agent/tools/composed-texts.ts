@@ -2,7 +2,7 @@
 // page. So the user is asked before a site gets what the model has composed itself. An address that he,
 // a search or a page has named carries nothing of his.
 import { isIP } from "node:net";
-import { and, eq, sql } from "drizzle-orm";
+import { and, eq, or, sql } from "drizzle-orm";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
@@ -315,16 +315,22 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
   return hasReadOthers && !(await isOwnNetwork(url));
 }
 
-/** The chat of an app whose model may have written a file with such a link. Most files are by somebody else. */
-export function findAuthor(address: string, appId: number): number | undefined {
+/**
+ * The chats whose models may have written a file with such a link: they know the file or name the site. Most files
+ * are by somebody else. The name alone would not do: in a file it can be written in many ways, as with `%61` or `&#97;`.
+ */
+export function findAuthors(address: string, file: { appId: number; path: string }): number[] {
   const { host = "" } = URL.parse(address) ?? {};
   const mentionsSite = sql`instr(lower(${messages.content}), ${host}) > 0`;
+  const knowsFile = sql`instr(${messages.knownFiles}, ${JSON.stringify(file.path)}) > 0`;
+  const isOfApp = and(eq(chats.appId, file.appId), eq(messages.role, "assistant"));
   return db
-    .select({ chatId: messages.chatId })
+    .selectDistinct({ chatId: messages.chatId })
     .from(messages)
     .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(and(eq(chats.appId, appId), eq(messages.role, "assistant"), mentionsSite))
-    .get()?.chatId;
+    .where(and(isOfApp, or(mentionsSite, knowsFile)))
+    .all()
+    .map(({ chatId }) => chatId);
 }
 
 /** Asks once for each site of a chat, and each time where nobody knows the site. */

@@ -70,13 +70,14 @@ export function MarkdownPreview(props: MarkdownPreviewProps) {
 /** What the text names by its place beside the file is found there. */
 function TextWithFiles({ appId, filePath, text, onOpenFile }: MarkdownPreviewProps) {
   const components = useMemo(() => ({ img: pictureOf(appId, filePath) }), [appId, filePath]);
-  const openWebLink = useOpenModelLink(appId);
+  const file = useMemo(() => ({ appId, path: filePath }), [appId, filePath]);
+  const openWebLink = useOpenModelLink(file);
   function openLink(link: string): void {
     const path = linkedPath(filePath, link);
     if (path === null) openWebLink(link);
     else onOpenFile(path);
   }
-  return <MarkdownText appId={appId} text={text} components={components} onOpenLink={openLink} />;
+  return <MarkdownText file={file} text={text} components={components} onOpenLink={openLink} />;
 }
 
 const pictureOf = (appId: number, filePath: string) =>
