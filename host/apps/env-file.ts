@@ -201,7 +201,7 @@ export async function readReferenceWriter(
 export const readReferences = async (appPath: string, value: string): Promise<string> =>
   (await expandsReferences(appPath)) ? value.replaceAll(escaped, "$") : value;
 
-const secretKey = /key|secret|token|pass|pwd|credential/i;
+const secretKey = /key(?!cloak|word)|secret|token|pass|pwd|credential/i;
 
 /** Many have another name, as GITHUB_PAT or a webhook's address. */
 const isSecret = ({ key, value }: EnvVar): boolean =>
@@ -231,10 +231,11 @@ export async function readPrintedMask(appPath: string): Promise<(text: string) =
     ...ofApp.map(({ key, value }) => ({ key, value: value.replaceAll(escaped, "$") })),
     ...readShellVariables(),
   ];
-  // A local database often has "postgres" as its name, its user and its password. The user's name may look
-  // like a key, and is in each path that a program prints.
+  // A local database often has "postgres" as its name, its user and its password. Another has "password", which
+  // names fields and links of each page to sign in. The user's name may look like a key, and is in each path that a
+  // program prints.
   const others = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
-  const open = [appPath, homedir(), ...others.slice(0, mostOpen)];
+  const open = [appPath, homedir(), "password Password", ...others.slice(0, mostOpen)];
   const secrets = entries
     .flatMap((entry) => [
       ...(isSecret(entry) ? [entry.value, ...findPastedKeys(entry.value)] : []),

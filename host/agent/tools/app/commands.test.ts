@@ -494,7 +494,7 @@ test("what a program prints is shown without the secrets of the app and the shel
     ".env.local":
       "STRIPE_KEY=sk_live_1234\nPORT=3000\nPGPASSWORD=postgres\nDATABASE_URL=postgres://postgres:postgres@db.test/shop",
     ".env":
-      "SHOP_URL=postgresql://ann:tide%23table@db.test/shop\nHOOK=https://hooks.test/a8Kd93jfLs02mDk39fjQ",
+      "SHOP_URL=postgresql://ann:tide%23table@db.test/shop\nLOCAL_URL=postgres://ann:password@localhost/shop\nHOOK=https://hooks.test/a8Kd93jfLs02mDk39fjQ",
   });
   const message =
     "postgres on 3000 with sk_live_1234 at postgresql://ann:p:4ss@db.test/shop as { password: 'tide#table', path: '/a8Kd93jfLs02mDk39fjQ' }";
