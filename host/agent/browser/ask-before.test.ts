@@ -136,6 +136,13 @@ test("a page can't have the model spell what it has read by many links", async (
   const shops = letters.map((_, at) => `https://shop-${at}.com.br/tea`);
   noteNamedAddresses(chatId, "https://search.example/", shops.join(" "));
   expect(await asked("", ...shops.map((url) => ["go_to_url", { url }] as const))).toEqual([]);
+
+  // In the run of a task, each question waits for minutes until it is clear that nobody answers.
+  const task = startCall({ isDeclined: true });
+  const pages = letters.map((_, at) => `https://docs.tool.example/${at}`);
+  noteNamedAddresses(task.chatId, "https://docs.tool.example/", pages.join(" "));
+  const reads = pages.map((url) => ["go_to_url", { url }] as const);
+  expect(await task.asked("", ...reads)).toHaveLength(1);
 });
 
 test("a link of an answer holds what the model has read unless that names the address", async () => {

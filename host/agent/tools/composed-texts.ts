@@ -36,7 +36,7 @@ interface Sites {
   visited: Set<string>;
   /** What the model has opened on each site, in this order, of what others than the user have named. */
   chosen: Map<string, string[]>;
-  /** The question about them that is open for a host: models open many pages at once. */
+  /** The question about them in a turn for a host: models open many pages at once, and each may wait for minutes. */
   questions: Map<string, Promise<void>>;
   /** What the user lets the model do on which host, such as "press:example.com". */
   allowed: Set<string>;
@@ -185,9 +185,9 @@ export async function askBeforeChoosing(url: URL, call: ToolCall): Promise<void>
   // A long page is read in parts.
   if (opened.at(-1) !== url.href) opened.push(url.href);
   if (opened.length <= mostChosen) return;
-  const ask = () => askBeforeSending(url, opened.join("\n"), call);
-  const question = questions.get(url.host) ?? ask().finally(() => questions.delete(url.host));
-  questions.set(url.host, question);
+  const key = `${call.requestId} ${url.host}`;
+  const question = questions.get(key) ?? askBeforeSending(url, opened.join("\n"), call);
+  questions.set(key, question);
   await question;
 }
 
