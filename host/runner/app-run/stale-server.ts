@@ -72,8 +72,8 @@ export function restartIfStale(appId: number): void {
             "find-stale-server",
             async (path) =>
               !isDeepStrictEqual(run.variables, await readServerVariables(path)) ||
-              // The folder that was served as it is has got a server since.
-              (run.tellsChanges && !("files" in (await findServer(path)))) ||
+              // A folder of files has got a server since, or has lost it by an undo.
+              (run.server && !isDeepStrictEqual(run.server, await findServer(path))) ||
               (await runsOldPackages(run, path)) ||
               runsOldCode(run, realpathSync(path), replaced),
           )))

@@ -29,7 +29,7 @@ import { findPnpm } from "../pnpm/probes.ts";
 import { loopbackAddress } from "./docker.ts";
 import { getAppPort } from "./ports.ts";
 import type { AppStart } from "./running-apps.ts";
-import { findServer, readManifest } from "./serve-command.ts";
+import { findServer, readManifest, type Server } from "./serve-command.ts";
 import { bypassLockOption, hasViteLock } from "./vite-lock.ts";
 
 const log = createLogger("pnpm_migration");
@@ -57,6 +57,8 @@ export interface DevCommand {
   lineFor(remedies: Remedies): string;
   /** None for the app's own commands. */
   packageManager: PackageManagerId | null;
+  /** What the project's files named. None for the app's own commands. */
+  server?: Server;
   /** For a server of ours, which runs nothing of the project. */
   isOurs?: boolean;
   /** Set where the server was told on which address to listen. */
@@ -133,7 +135,7 @@ export async function resolveDevCommand(
   if ("files" in server) {
     const serveFiles = `"${process.execPath}" "${workerFile("static-server")}" ${port}`;
     const line = whenInstalled(serveFiles);
-    return { lineFor: () => line, packageManager: "npm", isOurs: true };
+    return { lineFor: () => line, packageManager: "npm", server, isOurs: true };
   }
   const script = "script" in server ? server.script : "dev";
   const program = "program" in server ? server.program : null;
@@ -164,7 +166,7 @@ export async function resolveDevCommand(
     const flags = await keepLockFlags(start.appPath, packageManager);
     const lineFor = (remedies: Remedies) =>
       inOrder([run, "install", ...flags].join(" "), serveWithOwn + optionsFor(remedies));
-    return { lineFor, packageManager, options, ...address };
+    return { lineFor, packageManager, server, options, ...address };
   }
   if (packageManager === "npm") {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
@@ -185,7 +187,7 @@ export async function resolveDevCommand(
         : `npm run ${script}${own && ` --${own}`}`;
       return `(${inOrder(npmInstall + flags + build, serveWithNpm)})`;
     };
-    return { lineFor, packageManager, options, ...address };
+    return { lineFor, packageManager, server, options, ...address };
   }
   const pnpm = ownVersion ? `npx ${ownVersion} pnpm` : "pnpm";
   const builds = await findBuildsToRun(start.appPath);
@@ -207,7 +209,7 @@ export async function resolveDevCommand(
       ? whenInstalled(serveApp)
       : inOrder(installWith(remedies), serveApp);
   };
-  return { lineFor, packageManager, isInstalled, options, ...address };
+  return { lineFor, packageManager, server, isInstalled, options, ...address };
 }
 
 /** A start leaves the lock file as it is, unless package.json has changed since. */

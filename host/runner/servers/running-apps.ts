@@ -7,6 +7,7 @@ import { type AppRunUrl, noPageFailure } from "#bridge/shared/machines/app-run.t
 import type { CodeLoads } from "#bridge/shared/preview-proxy.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
+import type { Server } from "./serve-command.ts";
 
 export type AppRuntimeMode = AppRunUrl["mode"];
 
@@ -62,6 +63,8 @@ export interface LocalRun extends Run {
   readonly address?: string | undefined;
   /** Where that server listens when the user starts it himself. */
   readonly usualPort?: number | undefined;
+  /** What the project's files named when it started. None for the app's own commands. */
+  readonly server?: Server | undefined;
   /** The server is ours, and tells of each change that the app's pages show. */
   readonly tellsChanges?: boolean | undefined;
   /** The shell that runs the command, or the `docker run` client. */

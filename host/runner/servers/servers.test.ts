@@ -489,13 +489,19 @@ test("an app that an edit has broken runs again once that is mended", async () =
   await expect.poll(() => app.get().catch(String)).toContain("Mended");
 });
 
-test("a folder of pages that gets a server is shown by that", async () => {
+test("a folder of pages that gets a server is shown by that until it loses it again", async () => {
   const app = addRunnableApp(host, { "index.html": "Pages" }, {});
+  const edit = (content: string) =>
+    app.window.request(appContracts.editAppFile, {
+      appId: app.appId,
+      filePath: "package.json",
+      content,
+    });
   await app.start();
-  const content = npmManifest({ scripts: { start: "node server.cjs $(cat port)" } });
-  const edit = { appId: app.appId, filePath: "package.json", content };
-  await app.window.request(appContracts.editAppFile, edit);
+  await edit(npmManifest({ scripts: { start: "node server.cjs $(cat port)" } }));
   await expect.poll(() => app.get().catch(String)).toContain("Hello");
+  await edit("{}");
+  await expect.poll(() => app.get().catch(String)).toContain("Pages");
 });
 
 test("pages are told of an edited file, and loaded anew when their server has started again", async () => {

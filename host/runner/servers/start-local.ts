@@ -69,6 +69,7 @@ async function launch(
     mode,
     address: dev.address,
     usualPort: dev.usualPort,
+    server: dev.server,
     tellsChanges: dev.isOurs,
     variables: start.variables,
     process: child,
