@@ -376,8 +376,10 @@ describe("what a phone asks for", () => {
     await waitForChatActorIdle(Number(String(chatId).replace("chat_", "")));
     const list = () => phone.request("task.schedule.list");
     expect(await list()).toMatchObject({ tasks: [{ id, chatId, status: "completed" }] });
-    updateTask(Number(task.taskId), { lastStatus: "failed" });
-    expect(await list()).toMatchObject({ tasks: [{ status: "scheduled", completedAt: null }] });
+    for (const lastStatus of ["failed", "running"] as const) {
+      updateTask(Number(task.taskId), { lastStatus });
+      expect(await list()).toMatchObject({ tasks: [{ status: "scheduled", completedAt: null }] });
+    }
     await phone.request("task.schedule.delete", { id });
     expect(await list()).toEqual({ tasks: [] });
   });

@@ -6,7 +6,7 @@ import {
   listNewestTasks,
   updateTaskIfExists,
 } from "#host/automation/tasks/records.ts";
-import { runTaskNow } from "#host/automation/tasks/run-task.ts";
+import { isAtWork, runTaskNow } from "#host/automation/tasks/run-task.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
 import { optional, optionalText, rowNumber } from "./ids.ts";
 
@@ -81,8 +81,8 @@ function toMobileTask(task: TaskRow) {
   const id = `task_${task.id}`;
   const workspaceId = task.projectId === null ? undefined : `app_${task.projectId}`;
   const lastRunAt = task.lastRunAt && inSeconds(task.lastRunAt);
-  // Phones know no failed task, and must not take it for a done one.
-  const completedAt = task.lastStatus === "failed" ? null : lastRunAt;
+  // Phones know no failed task and none at work, and must not take it for a done one.
+  const completedAt = task.lastStatus === "failed" || isAtWork(task) ? null : lastRunAt;
   return {
     id,
     taskId: task.id,
