@@ -1,12 +1,16 @@
 import { expect, test } from "vitest";
 import { gitMerge, gitRebaseOntoRemote } from "./merges.ts";
+import { gitLeaveVersion } from "./older-version.ts";
 import { gitCheckout } from "./refs.ts";
+import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({ "a.txt": "one", ".gitignore": "customers.csv\n" });
+const kept = keptFiles(app);
 
 test.each([
   ["a switch", () => gitCheckout({ path: app.path, ref: "theirs" })],
+  ["a return", () => gitLeaveVersion({ path: app.path, ref: "theirs", keepFiles: kept.keep })],
   ["a merge", () => gitMerge({ path: app.path, branch: "theirs" })],
   ["a merge with conflicts", () => gitMerge({ path: app.path, branch: "conflicting" })],
   ["a rebase", () => gitRebaseOntoRemote({ path: app.path, upstream: "theirs" })],

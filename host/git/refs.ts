@@ -120,18 +120,26 @@ async function isCheckedOut(path: string, ref: string): Promise<boolean> {
 }
 
 /** Returns the files that git would have to overwrite, in which case it has changed nothing. */
-export function tryCheckout(path: string, ref: string): Promise<string[]> {
+export async function tryCheckout(path: string, ref: string): Promise<string[]> {
   // Without the dashes, the name of a file would throw away the changes in that file.
   // Else git would list what is still changed, and for that run the programs of a repository inside that
   // only the new version names.
   const args = ["checkout", "--quiet", "--no-overwrite-ignore", safeRef(ref), "--"];
   const isDone = () => isCheckedOut(path, ref);
   const failure = `Failed to checkout ref '${ref}'`;
-  return tryMove({ path, version: ref }, args, failure, { isDone, withHooks: true });
+  const move = () => tryMove({ path, version: ref }, args, failure, { isDone, withHooks: true });
+  // To list what is ignored takes long in a large project, and most checkouts change no rule.
+  const rules = ["diff-tree", "-r", "--quiet", "HEAD", safeRef(ref), "--", ":(glob)**/.gitignore"];
+  if ((await runGit(rules, path)).exitCode === 0) return move();
+  let inTheWay: string[] = [];
+  await keepingIgnored(path, async () => {
+    inTheWay = await move();
+  });
+  return inTheWay;
 }
 
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
-  await keepingIgnored(path, async () => assertNothingInTheWay(await tryCheckout(path, ref)));
+  assertNothingInTheWay(await tryCheckout(path, ref));
 }
 
 /** Runs a command that replaces the files by those of a version, and returns the same. */
