@@ -6,6 +6,8 @@ import { externalError, notFoundError, preconditionError } from "#bridge/shared/
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/git-service.ts";
+import { copyLocalExcludes } from "#host/git/local-excludes.ts";
+import { gitInit } from "#host/git/working-tree.ts";
 import { assertHasCode, findApp, isOnTestBranch } from "./app-records.ts";
 import { assertKeepsPackages } from "./files/workspace.ts";
 import { copyProject } from "./folders/copy-project.ts";
@@ -55,8 +57,11 @@ export async function copyApp(
     return withStagingFolder(target.parent, async (staging) => {
       await copyFiles(folder, staging, withHistory);
       // The history of a submodule stays with its original.
-      if (!existsSync(join(staging, ".git")))
+      if (!existsSync(join(staging, ".git"))) {
+        await gitInit({ path: staging });
+        await copyLocalExcludes(folder, staging);
         await gitService.initRepoWithInitialCommit({ path: staging, isMadeHere: false });
+      }
 
       return placeFolder(staging, () => {
         assertNameIsFree(name);

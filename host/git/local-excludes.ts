@@ -70,6 +70,12 @@ export class LocalExcludes {
   }
 }
 
+/** Gives a repository the rules that another copy of the project has for itself: they may hide secrets. */
+export async function copyLocalExcludes(from: string, to: string): Promise<void> {
+  const rules = await readProjectText(sharedGitFolderOf(from), excludeFile);
+  if (rules) await writeProjectFile(sharedGitFolderOf(to), excludeFile, rules);
+}
+
 /** The rule that ignores exactly this file, or this folder if it ends with a slash. */
 export function toExcludeRule(filepath: string): string {
   return `/${filepath.replaceAll(/[\\*?[\]]/g, String.raw`\$&`).replace(/ $/, String.raw`\ `)}`;

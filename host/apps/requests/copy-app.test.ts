@@ -85,9 +85,12 @@ test("a copy has the files, the history and the settings, but neither packages n
 test("a copy without history begins with one commit, which has the files as they are", async () => {
   const shop = host.add("shop", { ...files, "form.txt": "1\r\n2" }, { withGit: true });
   shop.git("commit", "--allow-empty", "-m", "Second");
+  writeFileSync(join(shop.folder, "customers.csv"), "Ali");
+  writeFileSync(join(shop.folder, ".git/info/exclude"), "customers.csv");
   await copy(shop.id, false);
   expect(gitOfCopy("log", "--format=%s")).toBe("Init Morvint Studio app");
   expect(gitOfCopy("show", "HEAD:form.txt")).toBe("1\r\n2");
+  expect(gitOfCopy("ls-files")).not.toContain("customers.csv");
   expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
 });
 
