@@ -1,9 +1,10 @@
+import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { quotePlanComments } from "#bridge/shared/plan-comments.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { apps, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
@@ -181,6 +182,9 @@ test("a link of an answer holds what the model has read unless that names the ad
   expect(authorsOf("Pay", "mail.md")).toEqual([chatId]);
   expect(authorsOf("other", "docs/report.md")).toEqual([chatId]);
   expect(authorsOf("other", "report.md")).toEqual([]);
+  // Among documents, it may be a letter whatever its name is.
+  db.update(apps).set({ type: "chat" }).where(eq(apps.id, appId)).run();
+  expect(await isComposedLink("https://fonts.example/tea/bold", chatId)).toBe(true);
 });
 
 test("a site where the model may write leads on to another one only after a question", async () => {

@@ -90,7 +90,9 @@ export async function runBuiltInLoop(
     hasReadOutsideText: steps.some(
       ({ content, toolCalls }) =>
         content.some((part) => holdsOutsideText(toolOutputOf(part))) ||
-        toolCalls.some(({ toolName, input }) => mayReadOthers(toolName, JSON.stringify(input))),
+        toolCalls.some(({ toolName, input }) =>
+          mayReadOthers(toolName, JSON.stringify(input), subtask.isChatProject),
+        ),
     ),
     inputTokens: steps.reduce((sum, { usage }) => sum + (usage.inputTokens ?? 0), 0),
     outputTokens: steps.reduce((sum, { usage }) => sum + (usage.outputTokens ?? 0), 0),

@@ -170,6 +170,7 @@ async function prepareSubtask(
         ? { anthropic: { cacheControl: { type: "ephemeral" } } }
         : undefined,
     },
+    isChatProject: turn.isChatProject,
     abortSignal: turn.abortSignal,
     onTokensUsed: turn.onTokensUsed,
   };

@@ -16,6 +16,7 @@ export interface Subtask {
     temperature?: number;
     providerOptions?: SharedV4ProviderOptions;
   };
+  isChatProject: boolean;
   abortSignal: AbortSignal;
   /** After each step, so that a run that fails or is cancelled counts too. */
   onTokensUsed(tokens: TokenCounts): void;

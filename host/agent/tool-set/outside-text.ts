@@ -6,13 +6,16 @@ export const holdsOutsideText = (value: unknown): boolean =>
   stringifyToolOutput(value).includes("<outside-text ");
 
 const readingTools = /^(?:read_file|read_office_file|grep|git_show_file|execute_\w+)$/;
-/** A web page, or a file of a kind that people send each other. Code is the user's own, and so is its guide. */
+/** A web page, or a file of a kind that people send each other. An app's code is the user's own, and so is its guide. */
 const othersHaveWritten =
   /https?:\/\/(?!localhost|127\.)|(?<!readme|requirements)\.(?:(?:doc|xls|ppt)[xm]?|pdf|csv|tsv|txt|md|rtf|eml|msg|od[pst])\b/i;
 
-/** Whether a call may show the model what somebody else has written, though no mark tells so. */
-export const mayReadOthers = (tool: unknown, input: string): boolean =>
-  readingTools.test(String(tool)) && othersHaveWritten.test(input);
+/**
+ * Whether a call may show the model what somebody else has written, though no mark tells so. In a chat project each
+ * file may be a letter, also an invitation or a page.
+ */
+export const mayReadOthers = (tool: unknown, input: string, isChatProject: boolean): boolean =>
+  readingTools.test(String(tool)) && (isChatProject || othersHaveWritten.test(input));
 
 const isOneWord = (value: unknown) => /^[\w+./=-]*$/.test(String(value));
 

@@ -8,6 +8,7 @@ import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 import { hasAttachedText } from "#host/chat/records/attached-text.ts";
+import { loadChatWithApp } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { mayReadOthers } from "../tool-set/outside-text.ts";
@@ -294,6 +295,7 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, chatId)) return false;
   const known = withoutProtocol(address);
+  const isChatProject = loadChatWithApp(chatId).app.type === "chat";
   let hasReadOthers = false;
   for (const message of messagesOf(chatId)) {
     hasReadOthers ||= hasAttachedText([message]);
@@ -309,7 +311,7 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
         return hasReadOthers && isOwn && !(await isOwnNetwork(url));
       }
       hasReadOthers ||=
-        tag === "velkrin-studio-mcp-tool-call" && mayReadOthers(tool, block.content);
+        tag === "velkrin-studio-mcp-tool-call" && mayReadOthers(tool, block.content, isChatProject);
     }
   }
   return hasReadOthers && !(await isOwnNetwork(url));
