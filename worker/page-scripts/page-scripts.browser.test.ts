@@ -492,8 +492,13 @@ test.each([
   ["new code saves them a moment after it has begun", "const all = read(); save([]); save(all)"],
   ["new code deletes them", "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
   [
+    "new code moves some of them into another list",
+    "const [one, ...others] = read(); save([one]); localStorage.setItem('others', JSON.stringify(others))",
+    '[{"name":"Anna"}]',
+  ],
+  [
     "new code points to their names, which it has put into another list",
-    "localStorage.setItem('guests', JSON.stringify(read())); save([{ guest: 1 }, { guest: 2 }])",
+    "localStorage.setItem('others', JSON.stringify(read())); save([{ guest: 1 }, { guest: 2 }])",
     '[{"guest":1},{"guest":2}]',
   ],
   [
@@ -514,6 +519,8 @@ test.each([
   await post({ type: "morvint-list-copies" });
   await next("morvint-page-has-copies");
   expect(await panel.evaluate("received.find(({ question }) => question)")).toBeUndefined();
+  // The next tests have the same storage.
+  await page.evaluate("delete localStorage.others");
 });
 
 test("the user is not asked about what he has deleted himself, nor again about what he does not miss", async () => {
@@ -521,6 +528,8 @@ test("the user is not asked about what he has deleted himself, nor again about w
   await waitForQuestion(false);
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
+  // The page judges the code before the user changes something, and may not leave before that.
+  await page.evaluate(`navigator.locks.request("morvint-kept", () => {})`);
   const begin = async (entries: string, isLacking: boolean) => {
     await panel.evaluate("received.splice(0)");
     await page.goto(page.url());
@@ -666,6 +675,26 @@ test("what the user has added to the examples of another list stays there after 
   await waitForQuestion(false);
   expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
 });
+
+test.each([
+  ["moved", "[ben]", false],
+  ["ticked and moved", "[{ ...ben, isPaid: true }]", true],
+])(
+  "an undo brings back what the user has %s into a list that its code does not know",
+  async (_, paid, isAsked) => {
+    const since = Date.now();
+    await enterAndChange("");
+    await page.evaluate(`(([anna, ben]) => {
+    localStorage.setItem("orders", JSON.stringify([anna]));
+    localStorage.setItem("paid", JSON.stringify(${paid}));
+  })(${people})`);
+    await panel.evaluate("received.splice(0)");
+    await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+    await expect.poll(readOrders).toBe(people);
+    expect(await page.evaluate("localStorage.getItem('paid')")).toBeNull();
+    await waitForQuestion(isAsked);
+  },
+);
 
 test("an undo takes no time from a clock that runs on in the changed code", async () => {
   await forgetEntries();

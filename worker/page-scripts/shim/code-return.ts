@@ -1,6 +1,6 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { type Copies, type Kept, type Period, periodOf, readStorage } from "./kept-entries.ts";
-import { describeLost, findAdded, hasOtherForm } from "./list-loss.ts";
+import { describeLost, findAdded, hasMovedTo, hasOtherForm } from "./list-loss.ts";
 
 /** Null where the name was not there. */
 export type Change = Record<string, string | null>;
@@ -37,6 +37,9 @@ export async function followCode(
   // What the replaced code has lost is judged anew.
   kept.questions = kept.questions.filter(({ isOtherForm }) => isOtherForm);
 
+  const isNew = (key: string) => former[key] === undefined;
+  const hasMoved = (from: string, to: string) =>
+    !isNew(from) && isNew(to) && hasMovedTo(former[from]!, left[from] ?? "", left[to]!);
   const change: Change = {};
   const replaced: string[] = [];
   for (const key of Object.keys({ ...former, ...left })) {
@@ -48,12 +51,14 @@ export async function followCode(
     const isOfUser = !isOfCode || between.some(({ byUser }) => byUser.includes(key));
     // A list that the former code does not know is in nobody's way.
     const isKnown = old === null || last === null || !hasOtherForm(old, last);
-    const stays = isOfUser && isKnown && (old === null || !isOfCode);
+    // But what he has put there, as into an archive, would be nowhere.
+    const isMoved = Object.keys(left).some((other) => hasMoved(key, other) || hasMoved(other, key));
+    const stays = isOfUser && isKnown && !isMoved && (old === null || !isOfCode);
     change[key] = stays ? last : old;
     if (stays || old === last) continue;
     // So the opposite brings it back.
     next.byCode.push(key);
-    if (!isOfUser) continue;
+    if (!isOfUser || (isMoved && !findAdded(JSON.stringify(Object.values(former)), last))) continue;
     next.byUser.push(key);
     replaced.push(key);
   }

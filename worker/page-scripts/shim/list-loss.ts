@@ -111,6 +111,19 @@ function findExtra(all: string[], former: string[]): string | undefined {
   return all.find((one) => rest.get(one)?.pop() === undefined);
 }
 
+/** Whether all that stood in it stands in these lists now, such as in an archive. */
+export const standsIn = (former: string, lists: string[]): boolean =>
+  findExtra(partsIn(former), partsIn(JSON.stringify(lists))) === undefined;
+
+/** Whether one of its entries has gone from there into the other list. */
+export function hasMovedTo(former: string, value: string, other: string): boolean {
+  if (standsIn(former, [value])) return false;
+  const rest = new Set(rowsIn(value));
+  return rowsIn(former).some(
+    (row) => !rest.has(row) && partsIn(row).length > 0 && standsIn(row, [other]),
+  );
+}
+
 /** An entry that has come since, or another amount in one. The same customer may have ordered the same again. */
 export const findAdded = (former: string | null, value: string | null): string | undefined =>
   findExtra(rowsIn(value), rowsIn(former));

@@ -20,6 +20,7 @@ import {
   listTexts,
   lacksEntries,
   losesEntries,
+  standsIn,
 } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 import { hasDraft, keepFieldsOfUpdate, noteSaving } from "./typed-fields.ts";
@@ -222,8 +223,15 @@ export function keepStoredLists(): void {
       const changed = Object.keys(entries).filter(
         (key) => !notMissed.includes(key) && entries[key] !== present[key],
       );
-      const lost = changed.filter((key) =>
-        losesEntries(entries[key]!, present[key] ?? "", Object.values(present)),
+      const all = Object.values(present);
+      const made = Object.keys(present).filter((key) => entries[key] !== present[key]);
+      const lost = changed.filter(
+        (key) =>
+          losesEntries(entries[key]!, present[key] ?? "", all) &&
+          !standsIn(
+            entries[key]!,
+            made.map((other) => present[other]!),
+          ),
       );
       // Another "Yes" would be in vain until the code has changed again.
       const again = lost.find((key) => wanted.includes(key));
