@@ -182,9 +182,11 @@ export function readTypedColumns(
 export function refuseUnclearNumber(text: string, value: unknown): void {
   const [, before = "", whole, digits, behind = ""] =
     /^(\D*)([1-9]\d{0,2})(?:,|\.(?!\d\d0))(\d{3})(\D*)$/.exec(text) ?? [];
-  if (!whole || typeof value !== "number" || userForms.decimalSign === ".") return;
-  const [large, small] = [`${whole}${digits}.00`, `${whole}.${digits}0`].map((number) =>
-    JSON.stringify(before + number + behind),
+  const { decimalSign } = userForms;
+  if (!whole || typeof value !== "number" || decimalSign === ".") return;
+  // As all is written around it: "1200.00" would be a text there.
+  const [large, small] = [`${whole}${digits},00`, `${whole},${digits}0`].map((number) =>
+    JSON.stringify(before + number.replace(",", decimalSign) + behind),
   );
   throw new Error(`${JSON.stringify(text)} can be read in two ways. Write ${large} or ${small}.`);
 }

@@ -784,6 +784,7 @@ test("a new table takes no price for another that may be a thousandfold", () => 
   onTestFinished(() => setUserCountry(locale));
   const build = (price: string) =>
     buildXlsxFromToolInput({ sheets: [{ headers: ["Price"], rows: [[price], ["950 €"]] }] });
-  expect(() => build("1,200 €")).toThrow('Write "1200.00 €" or "1.2000 €"');
-  expect(build("1.200 €").worksheets[0]!.rows[1]!.cells[0]!.value).toBe(1200);
+  expect(() => build("1,200 €")).toThrow('Write "1200,00 €" or "1,2000 €"');
+  for (const price of ["1.200 €", "1200,00 €"])
+    expect(build(price).worksheets[0]!.rows[1]!.cells[0]!.value).toBe(1200);
 });

@@ -137,9 +137,9 @@ test("the model is told which of its formulas has a mistake", async () => {
 });
 
 test.each([
-  ["€1,215", "€1215.00", "€1.2150"],
-  ["1.215 €", "1215.00 €", "1.2150 €"],
-  ["1,215", "1215.00", "1.2150"],
+  ["€1,215", "€1215,00", "€1,2150"],
+  ["1.215 €", "1215,00 €", "1,2150 €"],
+  ["1,215", "1215,00", "1,2150"],
 ])("a model that writes %s has to say which of two figures it means", async (price, ...clear) => {
   const { locale } = userForms;
   onTestFinished(() => setUserCountry(locale));
