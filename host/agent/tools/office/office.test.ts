@@ -220,11 +220,13 @@ test("a template takes no price for another that may be a thousandfold", async (
   onTestFinished(() => setUserCountry(locale));
   setUserCountry("de-DE");
   const { call, put, textOf } = open();
-  const rows = [{ cells: [{ value: "[Net]" }] }];
+  const rows = [{ cells: [{ value: "[Net]" }, { formula: "A1*2", value: 0 }] }];
   put("own.xlsx", await generateOfficeWorkbook({ worksheets: [{ name: "Bill", rows }] }));
   const fill = (Net: unknown) =>
     call("create_spreadsheet", { filename: "bill", template: "own.xlsx", values: { Net } });
-  expect(await fill("1,200")).toContain('Write "1200.00" or "1.2000"');
+  expect(await fill("1,200")).toContain('Write "1200,00" or "1,2000"');
+  await fill("1200.00");
+  expect(await textOf("bill.xlsx")).toContain("A1: 1200 | B1: =A1*2 -> 2400");
   await fill(1.215);
   expect(await textOf("bill.xlsx")).toContain("A1: 1.215");
 });

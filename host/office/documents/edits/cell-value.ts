@@ -21,16 +21,20 @@ import "../user-country.ts";
 
 export type Value = string | number | boolean | null;
 
-/** The cell with a value that a model or a table of data gives. It is never a formula. */
+/**
+ * The cell with a value that a model or a table of data gives. It is never a formula. Where `isCounted`, "1200.50" is a
+ * number in any country.
+ */
 export function withValue(
   cell: SheetCell,
   given: Value,
   { grid }: SheetModel,
   column: number,
+  isCounted = false,
 ): SheetCell {
   const value = typeof given === "string" ? withoutLook(given, cell) : given;
   const typed: TypedText =
-    typeof value === "string" ? readText(value, cell, grid, column) : { value };
+    typeof value === "string" ? readText(value, cell, grid, column, isCounted) : { value };
   const own = cell.style?.numberFormat;
   const isKept = own !== undefined && fitsFormat(typed, own);
   const code = isKept ? showing(typed.value, own) : withLocalDates(typed.format);
@@ -64,6 +68,7 @@ function readText(
   { style }: SheetCell,
   grid: SheetModel["grid"],
   column: number,
+  isCounted: boolean,
 ): TypedText {
   const code = style?.numberFormat;
   const typed = inPercent(withoutWords(text.trim(), code), code);
@@ -75,7 +80,8 @@ function readText(
   const hasNumbers =
     isNumberFormat(code ?? "") || others.some((value) => typeof value === "number");
   const texts = others.filter((value) => typeof value === "string");
-  const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
+  const forms = hasNumbers || isCounted ? formsOfNumber(typed) : undefined;
+  const [[read] = []] = readTypedColumns([[typed]], forms);
   const isText =
     code === textFormat ||
     // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end. But a form

@@ -1,3 +1,4 @@
+import { withDependents } from "#bridge/shared/office/formula/affected-cells.ts";
 import { constantOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { type PlacedCell, placeCells } from "#bridge/shared/office/formula/sheet.ts";
@@ -11,14 +12,18 @@ export function openWorkbookTexts(tree: WorkbookTree) {
   const loaded = readSheets(tree);
   const opened = openWorkbook(loaded);
   return (change: ChangeParagraphs): WorkbookTree => {
-    const changed = loaded.map((sheet) => {
+    const changed = loaded.map((sheet, index) => {
       const cells = sheet.grid.flatMap((line, row) =>
         line.flatMap((cell, col): PlacedCell[] => {
           const old = cell.text === "" || isFormula(cell) ? null : constantOf(cell);
           if (typeof old !== "string") return [];
           const lines = change(old.split("\n"))?.map(({ text }) => text);
           const text = lines?.join("\n") ?? old;
-          return text === old ? [] : [{ row, col, cell: withValue(cell, text, sheet, col) }];
+          if (text === old) return [];
+          const at = { sheet: index, row, col };
+          const isCounted =
+            /^-?\d+\.\d+$/.test(text) && withDependents(loaded, [at], () => false).length > 1;
+          return [{ row, col, cell: withValue(cell, text, sheet, col, isCounted) }];
         }),
       );
       return cells.length > 0 ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet;
