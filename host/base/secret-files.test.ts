@@ -37,6 +37,12 @@ test.each([
   [".config/glab-cli/config.yml", "token: abc", "token: [redacted]"],
   [".cargo/credentials.toml", 'token = "abc"', "token = [redacted]"],
   [".my.cnf", "password=abc", "password=[redacted]"],
+  [".sentryclirc", "token=abc", "token=[redacted]"],
+  ["android/key.properties", "storePassword=abc", "storePassword=[redacted]"],
+  ["kubeconfig", "    token: abc", "    token: [redacted]"],
+  [".credentials.json", '{"a":"abc"}', '{"a":"[redacted]"}'],
+  ["token.json", '{"refresh_token":"abc"}', '{"refresh_token":"[redacted]"}'],
+  ["token.json", '{"symbol":"TEA"}', '{"symbol":"TEA"}'],
   ["src/config", "url = /", "url = /"],
   ["application_default_credentials.json", '{"a":"abc"}', '{"a":"[redacted]"}'],
   [

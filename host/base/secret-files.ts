@@ -29,8 +29,9 @@ export const isDotenvName = (name: string): boolean => dotenvName.test(name);
 const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
   [dotenvName, redactAssignments],
   [/\.(env|tfvars)$|^\.dev\.vars(\.[^/]+)?$/i, redactAssignments],
+  [/^(key(store)?\.properties|kubeconfig(\.ya?ml)?)$/i, redactAssignments],
   [
-    /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|pgpass|my\.cnf|htpasswd|git-credentials|s3cfg|vault-token)$/i,
+    /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|pgpass|my\.cnf|htpasswd|git-credentials|s3cfg|vault-token|sentryclirc|terraformrc)$/i,
     redactAssignments,
   ],
   [/^(credentials|(credentials|secrets?)\.(ya?ml|toml))$/i, redactAssignments],
@@ -42,8 +43,13 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
   [/^\.(bash|zsh|fish|python|mysql|psql|sqlite)_history$/i, () => redacted],
   [/\.(key|pem|p12|pfx|jks)$/i, () => redacted],
   [
-    /^(client_?secrets?|(application_default_)?credentials|secrets|local\.settings).*\.json$/i,
+    /^(client_?secrets?|\.?(application_default_)?credentials|secrets|local\.settings).*\.json$/i,
     redactJson,
+  ],
+  // A program that has signed in to Google keeps this beside its `credentials.json`. Others describe a token so.
+  [
+    /^(token|\.clasprc)\.json$/,
+    (text) => (text.includes('"refresh_token"') ? redactJson(text) : text),
   ],
 ];
 
