@@ -144,6 +144,10 @@ test("a page can't have the model spell what it has read by many links", async (
   noteNamedAddresses(task.chatId, "https://docs.tool.example/", pages.join(" "));
   const reads = pages.map((url) => ["go_to_url", { url }] as const);
   expect(await task.asked("", ...reads)).toHaveLength(1);
+  const allowed = startCall();
+  noteNamedAddresses(allowed.chatId, "https://docs.tool.example/", pages.join(" "));
+  await allowed.allowPress("https://docs.tool.example/");
+  expect(await allowed.asked("", ...reads)).toEqual([]);
 });
 
 test("a link of an answer holds what the model has read unless that names the address", async () => {

@@ -179,6 +179,8 @@ const domain = /[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
  */
 export async function askBeforeChoosing(url: URL, call: ToolCall): Promise<void> {
   if (isOfReferenceSite(url) || isNamedByUser(withoutProtocol(url.href), call.chatId)) return;
+  // Where it may press what it likes, it could tell as much by that.
+  if (isAllowed("press", url, call)) return;
   const { chosen, questions } = sitesOf(call.chatId);
   const [site = url.host] = domain.exec(url.host) ?? [];
   const opened = chosen.get(site) ?? [];

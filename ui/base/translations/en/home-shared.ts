@@ -202,9 +202,9 @@ export const shared = {
   userInput: {
     inAtMostS: "In {{workingDirectory}}, for at most {{timeoutSeconds}} s",
     sendsTo:
-      "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in this chat.",
+      "The model wrote or chose this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in this chat.",
     sendsToInRuns:
-      "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in each run of this task.",
+      "The model wrote or chose this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in each run of this task.",
     pressesOn:
       "You may be signed in on {{site}}. If you allow this, the model may press anything on {{site}} in this chat, or in each run of this task.",
     writesOn:

@@ -204,9 +204,9 @@ export const shared: Translation<typeof english> = {
   userInput: {
     inAtMostS: "En {{workingDirectory}}, durante {{timeoutSeconds}} s como máximo",
     sendsTo:
-      "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en este chat.",
+      "El modelo ha escrito o elegido esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en este chat.",
     sendsToInRuns:
-      "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en cada ejecución de esta tarea.",
+      "El modelo ha escrito o elegido esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en cada ejecución de esta tarea.",
     pressesOn:
       "Puede que tengas la sesión iniciada en {{site}}. Si lo permites, el modelo podrá pulsar cualquier cosa en {{site}} en este chat, o en cada ejecución de esta tarea.",
     writesOn:

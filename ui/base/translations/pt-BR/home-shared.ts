@@ -199,9 +199,9 @@ export const shared: Translation<typeof english> = {
   userInput: {
     inAtMostS: "Em {{workingDirectory}}, por no máximo {{timeoutSeconds}} s",
     sendsTo:
-      "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} neste chat.",
+      "O modelo escreveu ou escolheu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} neste chat.",
     sendsToInRuns:
-      "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} em cada execução desta tarefa.",
+      "O modelo escreveu ou escolheu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} em cada execução desta tarefa.",
     pressesOn:
       "Talvez você esteja conectado à sua conta em {{site}}. Se você permitir, o modelo poderá clicar em qualquer coisa em {{site}} neste chat ou em cada execução desta tarefa.",
     writesOn:

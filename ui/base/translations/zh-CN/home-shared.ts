@@ -183,9 +183,9 @@ export const shared: Translation<typeof english> = {
   userInput: {
     inAtMostS: "在 {{workingDirectory}} 中，最长 {{timeoutSeconds}} 秒",
     sendsTo:
-      "这是模型写给 {{site}} 的内容，其中可能包含它读取过的信息。允许后，它可以在此聊天中向 {{site}} 发送更多内容。",
+      "这是模型为 {{site}} 写下或选择的内容，其中可能包含它读取过的信息。允许后，它可以在此聊天中向 {{site}} 发送更多内容。",
     sendsToInRuns:
-      "这是模型写给 {{site}} 的内容，其中可能包含它读取过的信息。允许后，它可以在此任务的每次运行中向 {{site}} 发送更多内容。",
+      "这是模型为 {{site}} 写下或选择的内容，其中可能包含它读取过的信息。允许后，它可以在此任务的每次运行中向 {{site}} 发送更多内容。",
     pressesOn:
       "您可能已在 {{site}} 登录。允许后，模型可以在此聊天中或此任务的每次运行中，在 {{site}} 上点击任何内容。",
     writesOn:
