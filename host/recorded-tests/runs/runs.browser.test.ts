@@ -124,7 +124,10 @@ test("an undo takes back how the agent's run has prepared the project", async ()
 
 test("the agent learns what exists, sees the failure, and is told when nothing has changed", async () => {
   const testFile = "e2e-tests/[b]/shop.spec.ts";
-  app.write({ [testFile]: spec({ wrong: heading("Page not found"), other: "" }) });
+  app.write({
+    [testFile]: spec({ wrong: heading("Page not found"), other: "" }),
+    ".env": "SHOP_SECRET=Page not found",
+  });
   const call = (input: object) => ({ tools: { run_tests: { testFile, ...input } } });
   model.reply(
     call({ testFile: "e2e-tests/guessed.spec.ts" }),
@@ -142,7 +145,7 @@ test("the agent learns what exists, sees the failure, and is told when nothing h
     expect.stringContaining(`- ${testFile}`),
     expect.stringContaining("- wrong\n- other"),
     expect.stringMatching(
-      /"wrong" failed:[^]*Received: "Shop"[^]*test-results\/.*\/error-context\.md[^]*attached\.\n\n4 fix attempt/,
+      /"wrong" failed:[^]*Expected: "\[redacted\]"[^]*Received: "Shop"[^]*test-results\/.*\/error-context\.md[^]*attached\.\n\n4 fix attempt/,
     ),
     expect.stringMatching(/did not alter the failure[^]*3 fix attempt/),
   ]);

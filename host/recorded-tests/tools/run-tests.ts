@@ -4,6 +4,7 @@ import { dirname, join, relative } from "node:path";
 import { z } from "zod";
 import type { TestCaseResult } from "#bridge/shared/test-results.ts";
 import { type AgentTool, defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { appNotRunning } from "../runs/playwright.ts";
@@ -89,6 +90,8 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
 /** Also shows the model the first screenshot. */
 async function describeFailures(turn: TurnToolContext, folder: string, failed: TestCaseResult[]) {
   const appPath = await realpath(folder);
+  // A test may compare what the app's server alone should know.
+  const mask = await readPrintedMask(appPath);
   const paragraphs = failed.map(({ title, status, error = "It was skipped.", screenshotPath }) => {
     const context = screenshotPath && join(dirname(screenshotPath), "error-context.md");
     const snapshot =
@@ -96,7 +99,7 @@ async function describeFailures(turn: TurnToolContext, folder: string, failed: T
         ? `\nThe page at that moment: ${relative(appPath, context).replaceAll("\\", "/")}`
         : "";
     const outcome = status === "failed" ? "failed" : "could not finish";
-    return `"${title}" ${outcome}:\n${error.slice(0, maxErrorLength)}${snapshot}`;
+    return `"${title}" ${outcome}:\n${mask(error).slice(0, maxErrorLength)}${snapshot}`;
   });
 
   const pictured = failed.find(({ screenshotPath }) => screenshotPath);
