@@ -105,7 +105,10 @@ test.each([
   expect(db.selectDistinct({ name: apps.name }).from(apps).all()).toEqual([{ name: "Old" }]);
 });
 
-test("the database of a former machine is not replaced by a new one whose run was killed", async () => {
+test.each([
+  ["smaller", []],
+  ["larger", ["New", "Newer"]],
+])("a former machine's database is not replaced by a %s new one", async (_size, names) => {
   const [former, log] = [join(userData, "former.db"), join(userData, "log")];
   await openData(dialogs);
   addApps("Old");
@@ -113,12 +116,14 @@ test("the database of a former machine is not replaced by a new one whose run wa
   renameSync(file, former);
   expectLog(former);
   await openData(dialogs);
+  for (const name of names) addApps(name);
+  // Its run was killed.
   cpSync(`${file}-wal`, log);
   closeDatabase();
   renameSync(log, `${file}-wal`);
   renameSync(former, file);
   await openData(dialogs);
-  expect(db.select().from(apps).all()).toHaveLength(500);
+  expect(db.selectDistinct({ name: apps.name }).from(apps).all()).toEqual([{ name: "Old" }]);
 });
 
 test("a database that can't be read is named, also when the log of a killed run is beside it", async () => {

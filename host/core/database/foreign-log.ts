@@ -4,6 +4,7 @@ import {
   copyFileSync,
   existsSync,
   openSync,
+  readFileSync,
   readSync,
   rmSync,
   statSync,
@@ -15,6 +16,9 @@ import { isDamage } from "./is-damage.ts";
 /** Where a database's header says whether a log with its latest changes may lie beside it. */
 const offset = 18;
 const withoutLog = Buffer.from([1, 1]);
+
+/** In bytes, before the frames of a log, and before the page that each of them holds. */
+const [logHeader, frameHeader] = [32, 24];
 
 /** For a backup, so that `removeForeignLog` knows it again. */
 export function declareWithoutLog(file: string): void {
@@ -36,20 +40,23 @@ export function removeForeignLog(file: string): void {
   for (const suffix of ["-wal", "-shm"]) rmSync(file + suffix, { force: true });
 }
 
-function isDeclaredWithoutLog(file: string): boolean {
-  const found = Buffer.alloc(withoutLog.length);
+const isDeclaredWithoutLog = (file: string): boolean =>
+  readBytes(file, offset, withoutLog.length).equals(withoutLog);
+
+function readBytes(file: string, start: number, length: number): Buffer {
+  const found = Buffer.alloc(length);
   const handle = openSync(file, "r");
   try {
-    readSync(handle, found, 0, found.length, offset);
+    readSync(handle, found, 0, length, start);
   } finally {
     closeSync(handle);
   }
-  return found.equals(withoutLog);
+  return found;
 }
 
 /** A copy that an earlier version has left, or that was made while the application ran, declares nothing. */
 function isDamagedByLog(file: string): boolean {
-  if (!isDamaged(file)) return false;
+  if (!isDamaged(file) && !isReplacedByLog(file)) return false;
   const alone = `${file}-alone`;
   try {
     copyFileSync(file, alone, constants.COPYFILE_FICLONE);
@@ -60,14 +67,29 @@ function isDamagedByLog(file: string): boolean {
   }
 }
 
+/**
+ * A log that begins with a new database holds all of it, as that of a new installation does: no damage would show that
+ * it takes the place of another. Its own file is still as empty, or has got its first page from the log.
+ */
+function isReplacedByLog(file: string): boolean {
+  const log = readFileSync(`${file}-wal`);
+  const pageSize = log.length > logHeader ? log.readUInt32BE(8) : 0;
+  const frames = (log.length - logHeader) / (frameHeader + pageSize);
+  for (let frame = 1; frame <= frames; frame++) {
+    // How many pages there are after a transaction, in its last frame.
+    const pages = log.readUInt32BE(logHeader + (frame - 1) * (frameHeader + pageSize) + 4);
+    if (pages === 0) continue;
+    const isNew = pages === frame && statSync(file).size > pages * pageSize;
+    return isNew && !log.includes(readBytes(file, 0, pageSize));
+  }
+  return false;
+}
+
 /** Changes neither the database nor its log. False, too, for one that can't be read just now. */
 function isDamaged(file: string): boolean {
   const database = new Sqlite(file, { readonly: true });
-  const read = (pragma: string) => database.pragma(pragma, { simple: true });
   try {
-    // We never shrink it: the log of a smaller one, as of a new installation, would replace it.
-    if (Number(read("page_count")) * Number(read("page_size")) < statSync(file).size) return true;
-    return read("quick_check(1)") !== "ok";
+    return database.pragma("quick_check(1)", { simple: true }) !== "ok";
   } catch (error) {
     return isDamage(error);
   } finally {
