@@ -47,8 +47,11 @@ function withNumber(cell: SheetCell, number: number): SheetCell {
 function continueCell(cell: SheetCell, step: number): SheetCell {
   const number = numberIn(cell);
   if (number === undefined) {
+    // Below "Box 0", spreadsheet programs count up again.
     const text = cell.text.replace(/(?<!\d)\d+$/, (digits) =>
-      String(BigInt(digits) + BigInt(step)).padStart(digits.length, "0"),
+      String(BigInt(digits) + BigInt(step))
+        .replace("-", "")
+        .padStart(digits.length, "0"),
     );
     return { ...cell, text };
   }
