@@ -188,7 +188,9 @@ export function refuseUnclearNumber(text: string, value: unknown): void {
   const [large, small] = [`${whole}${digits},00`, `${whole},${digits}0`].map((number) =>
     JSON.stringify(before + number.replace(",", decimalSign) + behind),
   );
-  throw new Error(`${JSON.stringify(text)} can be read in two ways. Write ${large} or ${small}.`);
+  throw new Error(
+    `${JSON.stringify(text)} can be read in two ways. Write ${large} or ${small}. Do so with all others like it.`,
+  );
 }
 
 /** In a new file, points between thousands are the user's own, and what a comma parts may be an English figure. */
