@@ -186,6 +186,12 @@ test("a link of an answer holds what the model has read unless that names the ad
   expect(authorsOf("Pay", "mail.md")).toEqual([chatId]);
   expect(authorsOf("other", "docs/report.md")).toEqual([chatId]);
   expect(authorsOf("other", "report.md")).toEqual([]);
+  const form = "https://pay.example/c/";
+  const change = { file_path: "docs/form.md", search: "NAME", replace: "ann" };
+  answer(read("docs/form.md", `${form}NAME`) + call("search_replace", change, "Done"));
+  answer(read("docs/form.md", `${form}ann`) + read("docs/bill.md", `${form}4411`));
+  expect(await isComposedLink(`${form}ann`, chatId)).toBe(true);
+  expect(await isComposedLink(`${form}4411`, chatId)).toBe(false);
   // Among documents, it may be a letter whatever its name is.
   db.update(apps).set({ type: "chat" }).where(eq(apps.id, appId)).run();
   expect(await isComposedLink("https://fonts.example/tea/bold", chatId)).toBe(true);

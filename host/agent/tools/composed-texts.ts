@@ -6,7 +6,7 @@ import { and, eq, or, sql } from "drizzle-orm";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
-import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { parseMessageBlocks, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { hasAttachedText } from "#host/chat/records/attached-text.ts";
 import { loadChatWithApp } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
@@ -289,6 +289,16 @@ export function findComposedAddress(text: string, chatId: number): string | unde
 /** Their reports are in a model's own words. */
 const subAgentTools: ReadonlySet<unknown> = new Set(["spawn_subagent", "plan_task_graph"]);
 
+const fileInCall = /"(?:file_path|filename|to)":"(?:[^"]*[\\/])?([^"\\/]+)"/g;
+const fileInWords = /([^\s"'`\\/]+\.\w{2,5})\b/g;
+
+/** The names of the files that a call may have written, without their folders. */
+function listWrittenFiles(tool: unknown, call: string): string[] {
+  if (/^(?:read|git_show)_/.test(String(tool))) return [];
+  const names = call.matchAll(subAgentTools.has(tool) ? fileInWords : fileInCall);
+  return Array.from(names, ([, name = ""]) => name);
+}
+
 /**
  * Whether a link of an answer may send on what the model has read: its text may be "Open the invoice". Only a text by
  * somebody else can have asked for that before, and a link that the model has only repeated holds nothing else.
@@ -299,21 +309,28 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
   const known = withoutProtocol(address);
   const isChatProject = loadChatWithApp(chatId).app.type === "chat";
   let hasReadOthers = false;
+  const calls = new Map<unknown, string>();
+  const written = new Set<string>();
   for (const message of messagesOf(chatId)) {
     hasReadOthers ||= hasAttachedText([message]);
     if (message.role !== "assistant") continue;
     for (const block of parseMessageBlocks(message.content)) {
-      const { tag, tool } =
-        block.kind === "custom-tag" ? { tag: block.tag, tool: block.attributes.tool } : {};
+      const { tag, attributes }: { tag?: string; attributes: TagAttributes } =
+        block.kind === "custom-tag" ? block : { attributes: {} };
+      const { tool, "call-id": callId } = attributes;
       const isResult = tag === "velkrin-studio-mcp-tool-result";
       hasReadOthers ||= isResult && block.content.includes("<outside-text ");
-      // What it has written first, and then read, is still its own.
+      // What it has written first, and then read, is still its own, also where it has only filled in a form.
       if (block.content.includes(known)) {
-        const isOwn = !isResult || subAgentTools.has(tool);
+        const read = `${calls.get(callId)}\n${block.content}`;
+        const isOwn =
+          !isResult || subAgentTools.has(tool) || [...written].some((name) => read.includes(name));
         return hasReadOthers && isOwn && !(await isOwnNetwork(url));
       }
-      hasReadOthers ||=
-        tag === "velkrin-studio-mcp-tool-call" && mayReadOthers(tool, block.content, isChatProject);
+      if (tag !== "velkrin-studio-mcp-tool-call") continue;
+      hasReadOthers ||= mayReadOthers(tool, block.content, isChatProject);
+      calls.set(callId, block.content);
+      for (const name of listWrittenFiles(tool, block.content)) written.add(name);
     }
   }
   return hasReadOthers && !(await isOwnNetwork(url));
