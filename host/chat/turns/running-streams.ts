@@ -1,4 +1,5 @@
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -41,9 +42,15 @@ export function streamsOfChat(chatId: number): RunningStream[] {
   return [...running.keys()].filter((stream) => stream.chatId === chatId);
 }
 
-/** Whether a turn of the app is past the holds that keep turns from starting. */
-export function hasStartedAppChatStream(appId: number): boolean {
-  return [...running.keys()].some((stream) => stream.startedInAppId === appId);
+/**
+ * Refuses what puts other files in place of those on which an answer works: it would go on with these, and its
+ * changes would belong to another branch or to none. `action` completes the sentence "Cannot ...".
+ */
+export function assertNoAnswerBegun(appId: number, action: string): void {
+  if ([...running.keys()].some((stream) => stream.startedInAppId === appId))
+    throw preconditionError(
+      `Cannot ${action} while an answer is being written. Stop it or wait for its end.`,
+    );
 }
 
 export function activeChatStreamCount(): number {

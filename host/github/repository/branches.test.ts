@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { loadApp } from "#host/apps/app-records.ts";
+import { beginStream } from "#host/chat/turns/running-streams.ts";
 import { startTestHost } from "#testing/host.ts";
 import * as branches from "./branches.ts";
 
@@ -24,6 +25,10 @@ test("the app remembers the branch that is checked out", async () => {
   expect(loadApp(app.id)).toMatchObject({ githubBranch: "login", githubRepo: null });
 
   const switching = () => branches.switchAppBranch(app.id, "trunk");
+  const answer = beginStream(host.addChat(app.id));
+  answer.startedInAppId = app.id;
+  await expect(switching()).rejects.toThrow("while an answer is being written");
+  answer.finish();
   app.write({ "README.md": "edited" });
   await expect(switching()).rejects.toMatchObject({ code: "UNCOMMITTED_CHANGES" });
   app.write({ ".git/MERGE_HEAD": app.git("rev-parse", "HEAD") });

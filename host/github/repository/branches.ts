@@ -11,6 +11,7 @@ import { keepStore } from "#host/apps/files/server-store.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { assertNoAnswerBegun } from "#host/chat/turns/running-streams.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
   gitCreateBranch,
@@ -86,6 +87,7 @@ export async function switchAppBranch(appId: number, branch: string): Promise<st
   const path = folderOfApp(appId);
   // First, since an unfinished merge also makes the tree dirty, and has another way out.
   assertNoMergeOrRebase({ path }, "switch branches");
+  assertNoAnswerBegun(appId, "switch branches");
   await requireCleanWorktree(path, `switching to branch '${branch}'`);
   const { isOnlyRemote, ref } = await findBranch(appId, branch);
   // Git itself does so only for a remote of the project's settings, and if no other has such a branch.

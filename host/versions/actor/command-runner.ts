@@ -1,13 +1,14 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines/version-preview.ts";
+import { assertNoAnswerBegun } from "#host/chat/turns/running-streams.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { showChanges } from "#host/runner/servers/tell-running-app.ts";
-import { assertNoAnswerBegun, checkoutVersion } from "../operations/checkout-version.ts";
+import { checkoutVersion } from "../operations/checkout-version.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
@@ -32,10 +33,21 @@ export interface RunnerServices {
 }
 
 const checkouts = {
-  checkout: { purpose: "preview", success: "CHECKOUT_SUCCEEDED", failure: "CHECKOUT_FAILED" },
-  return: { purpose: "return", success: "RETURN_SUCCEEDED", failure: "RETURN_FAILED" },
+  checkout: {
+    purpose: "preview",
+    refusedAction: "view an earlier version",
+    success: "CHECKOUT_SUCCEEDED",
+    failure: "CHECKOUT_FAILED",
+  },
+  return: {
+    purpose: "return",
+    refusedAction: null,
+    success: "RETURN_SUCCEEDED",
+    failure: "RETURN_FAILED",
+  },
   "switch-branch": {
     purpose: "return",
+    refusedAction: "switch branches",
     success: "SWITCH_BRANCH_SUCCEEDED",
     failure: "SWITCH_BRANCH_FAILED",
   },
@@ -96,13 +108,13 @@ export class VersionPreviewCommandRunner {
   async #checkOut(command: CheckoutCommand, invocation: Ref): Promise<CommandResult> {
     const { type, ref, originBranch } = command;
     const { gate } = this.#services;
-    const { purpose, success, failure } = checkouts[type];
+    const { purpose, refusedAction, success, failure } = checkouts[type];
     let result: VersionOperationResult;
     const at = Date.now();
     try {
       if (type !== "return") gate.assertAcceptingOperations(this.#appId);
       // Else it would first restart the app for other packages, and wait for a command of the agent.
-      if (purpose === "preview") assertNoAnswerBegun(this.#appId);
+      if (refusedAction) assertNoAnswerBegun(this.#appId, refusedAction);
       this.#saveCheckpointFirst();
       // Whoever has left the version in a terminal stays on the branch to which he went.
       const path = requireRepository(this.#appId);

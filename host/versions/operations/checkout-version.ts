@@ -3,7 +3,7 @@ import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { keepStore } from "#host/apps/files/server-store.ts";
 import { type FolderOperation, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
+import { assertNoAnswerBegun } from "#host/chat/turns/running-streams.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
 import { gitLeaveVersion, gitShowVersion } from "#host/git/older-version.ts";
 import { findStrayCommit, gitCurrentBranch } from "#host/git/refs.ts";
@@ -43,7 +43,7 @@ export function checkoutVersion({
     allowDuringDeletion: purpose === "return",
   };
   return changeVersion(appId, request, async (path, app) => {
-    if (purpose === "preview") assertNoAnswerBegun(appId);
+    if (purpose === "preview") assertNoAnswerBegun(appId, "view an earlier version");
     // A checkout drops the state of a merge without a word.
     assertNoMergeOrRebase({ path }, "check out this version");
     if (isUnwatched && (await findStrayCommit(path)) !== null) throw stays("Commits");
@@ -83,14 +83,6 @@ export function checkoutVersion({
     const message = warnings.filter(Boolean).join("\n");
     return appliedResult(app, message ? { kind: "warning", message } : null);
   });
-}
-
-/** The answer would go on in the old version, and its work would belong to no branch. */
-export function assertNoAnswerBegun(appId: number): void {
-  if (hasStartedAppChatStream(appId))
-    throw preconditionError(
-      "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
-    );
 }
 
 const stays = (what: string) =>
