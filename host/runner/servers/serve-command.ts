@@ -64,5 +64,6 @@ export async function findServer(appPath: string): Promise<Server> {
   // Without anything to start, the missing script is named in the log.
   if (!hasPage) return { script: "dev" };
   const page = await readProjectText(appPath, "index.html").catch(() => null);
-  return sourceScript.test(page ?? "") ? { script: "dev" } : { files: true };
+  const shown = page?.replaceAll(/<!--.*?-->/gs, "") ?? "";
+  return sourceScript.test(shown) ? { script: "dev" } : { files: true };
 }

@@ -213,6 +213,7 @@ test.each([
   // The log names the missing script.
   ["", '<script type="module" src="/src/main.tsx"></script>', { script: "dev" }],
   ["", '<script type="text/babel" data-type="module" src="app.jsx"></script>', { files: true }],
+  ["", '<!-- <script type="module" src="/src/main.tsx"></script> -->', { files: true }],
 ])("beside the script '%s', the page '%s' is not shown empty", async (serve, page, server) => {
   const manifest = JSON.stringify({ scripts: { serve } });
   const { folder } = host.addApp({ "package.json": manifest, "index.html": page });
