@@ -134,8 +134,11 @@ test("a page can't have the model spell what it has read by many links", async (
   const spelled = letters.slice(0, 11).join("\n");
   expect(questions[0]).toEqual({ text: spelled, sendsTo: "9.evil.example" });
 
-  const shops = letters.map((_, at) => `https://shop-${at}.com.br/tea`);
-  noteNamedAddresses(chatId, "https://search.example/", shops.join(" "));
+  const shops = letters.flatMap((_, at) => {
+    const shop = `https://shop-${at}.com.br/tea`;
+    return [shop, `https://duckduckgo.com/l/?uddg=${encodeURIComponent(shop)}&rut=${at}`];
+  });
+  noteNamedAddresses(chatId, "https://html.duckduckgo.com", shops.join(" "));
   expect(await asked("", ...shops.map((url) => ["go_to_url", { url }] as const))).toEqual([]);
 
   // In the run of a task, each question waits for minutes until it is clear that nobody answers.

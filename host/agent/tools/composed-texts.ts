@@ -170,6 +170,9 @@ export async function askBeforeOpening(
   for (const target of targetsOf(url)) await askBeforeOpening(target.href, call);
 }
 
+/** They lead on to what they have found, by an address of their own for each. */
+const searchEngine = /(^|\.)(duckduckgo|google)\.com$/;
+
 /** Whoever has one can give each letter a name below it. */
 const domain = /[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
 
@@ -177,7 +180,8 @@ const domain = /[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
  * A page may name an address for each letter, and tell the model to open those that spell what it has read. So the
  * user sees what it has opened on a site before that is much.
  */
-export async function askBeforeChoosing(url: URL, call: ToolCall): Promise<void> {
+export async function askBeforeChoosing(link: URL, call: ToolCall): Promise<void> {
+  const [url = link] = searchEngine.test(link.hostname) ? targetsOf(link) : [];
   if (isOfReferenceSite(url) || isNamedByUser(withoutProtocol(url.href), call.chatId)) return;
   // Where it may press what it likes, it could tell as much by that.
   if (isAllowed("press", url, call)) return;
