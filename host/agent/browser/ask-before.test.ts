@@ -195,6 +195,10 @@ test("a link of an answer holds what the model has read unless that names the ad
   answer(read("docs/form.md", `${form}ann`) + read("docs/bill.md", `${form}4411`));
   expect(await isComposedLink(`${form}ann`, chatId)).toBe(true);
   expect(await isComposedLink(`${form}4411`, chatId)).toBe(false);
+  const other = host.addChat(appId);
+  const content = call("read_chat", { chat_id: chatId }, `[Confirm](${form}ann)`);
+  db.insert(messages).values({ chatId: other, role: "assistant", content }).run();
+  expect(await isComposedLink(`${form}ann`, other)).toBe(true);
   // Among documents, it may be a letter whatever its name is.
   db.update(apps).set({ type: "chat" }).where(eq(apps.id, appId)).run();
   expect(await isComposedLink("https://fonts.example/tea/bold", chatId)).toBe(true);

@@ -292,6 +292,10 @@ export function findComposedAddress(text: string, chatId: number): string | unde
 
 /** Their reports are in a model's own words. */
 const subAgentTools: ReadonlySet<unknown> = new Set(["spawn_subagent", "plan_task_graph"]);
+/** So are the answers of other chats, which may have read anything. */
+const answerTools: ReadonlySet<unknown> = new Set(
+  "read_chat search_chats explore_chat_history get_coworker_report".split(" "),
+);
 
 const fileInCall = /"(?:file_path|filename|to)":"(?:[^"]*[\\/])?([^"\\/]+)"/g;
 const fileInWords = /([^\s"'`\\/]+\.\w{2,5})\b/g;
@@ -328,11 +332,14 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
       if (block.content.includes(known)) {
         const read = `${calls.get(callId)}\n${block.content}`;
         const isOwn =
-          !isResult || subAgentTools.has(tool) || [...written].some((name) => read.includes(name));
+          !isResult ||
+          subAgentTools.has(tool) ||
+          answerTools.has(tool) ||
+          [...written].some((name) => read.includes(name));
         return hasReadOthers && isOwn && !(await isOwnNetwork(url));
       }
       if (tag !== "velkrin-studio-mcp-tool-call") continue;
-      hasReadOthers ||= mayReadOthers(tool, block.content, isChatProject);
+      hasReadOthers ||= answerTools.has(tool) || mayReadOthers(tool, block.content, isChatProject);
       calls.set(callId, block.content);
       for (const name of listWrittenFiles(tool, block.content)) written.add(name);
     }
