@@ -416,6 +416,8 @@ const readOrders = () => page.evaluate("localStorage.orders");
 const forgetEntries = () =>
   page.evaluate(`sessionStorage.clear(), navigator.storageBuckets.delete("morvint-kept")`);
 
+const whenKept = () => page.evaluate(`navigator.locks.request("morvint-kept", () => {})`);
+
 /** Enters a list as a user does, and runs code that has come since. */
 async function enterAndChange(script: string, isNewCode = true): Promise<void> {
   await forgetEntries();
@@ -529,7 +531,7 @@ test("the user is not asked about what he has deleted himself, nor again about w
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
   // The page judges the code before the user changes something, and may not leave before that.
-  await page.evaluate(`navigator.locks.request("morvint-kept", () => {})`);
+  await whenKept();
   const begin = async (entries: string, isLacking: boolean) => {
     await panel.evaluate("received.splice(0)");
     await page.goto(page.url());
@@ -568,6 +570,41 @@ test("the user may have each earlier copy back, also of what is no list, and the
   }
 });
 
+test("a full disk is no error of the app", async () => {
+  const session = await panel.context().newCDPSession(panel);
+  const limit = (quotaSize?: number) =>
+    session.send("Storage.overrideQuotaForOrigin", { origin: proxyUrl, quotaSize });
+  await limit(1000);
+  onTestFinished(() => void limit());
+  await enterAndChange("save(['Emil'])");
+  await whenKept();
+  expect(await panel.evaluate(isErrorTold)).toBe(false);
+});
+
+test("the oldest copies make room for new ones", async () => {
+  await forgetEntries();
+  const begin = async (visits: number) => {
+    await page.evaluate(`localStorage.visits = ${visits}`);
+    await page.goto(page.url());
+    await whenKept();
+  };
+  for (const visits of [1, 2, 3]) await begin(visits);
+  // As if each held many photos.
+  await page.evaluate(`(async () => {
+    const bucket = await navigator.storageBuckets.open("morvint-kept");
+    const cache = await bucket.caches.open("morvint-kept");
+    for (const { url } of await cache.keys()) {
+      if (!url.includes("?")) continue;
+      await cache.put(url.replace(/\\?.*/, "?60000000"), await cache.match(url));
+      await cache.delete(url);
+    }
+  })()`);
+  await begin(4);
+  await post({ type: "morvint-list-copies" });
+  const { copies } = await next("morvint-page-has-copies");
+  expect(copies.map(({ example }) => example)).toEqual(["visits: 3"]);
+});
+
 test("what React's second run of the effects reads is what the page began with", async () => {
   await enterAndChange("read(); save([]); commitDoubleInvokeEffectsInDEV()", false);
   expect(await readOrders()).toBe(people);
@@ -580,7 +617,7 @@ test.each([
   const since = Date.now();
   await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);
   await changeCode();
-  await page.waitForFunction(`sessionStorage["morvint-replaced"] === "[]"`);
+  await whenKept();
   await page.evaluate("sessionStorage.clear()");
   await page.goto(page.url());
   const ofLaterAnswer = { since: Date.now(), isRedo: false, at: Date.now() };

@@ -68,10 +68,13 @@ export interface Note {
 const maxPeriods = 100;
 /** Besides the first one. */
 const maxCopies = 9;
+/** Of all copies together. Each of them may hold photos, and the disk is also the app's. */
+const maxLength = 100_000_000;
 
 const name = "morvint-kept";
 const address = "/periods";
 const addressOf = (copy: number) => `/copies/${copy}`;
+const anyLength = { ignoreSearch: true };
 
 /** Apart from the app's own caches: those that work offline often delete all that they do not know. */
 const { storageBuckets } = navigator as {
@@ -79,24 +82,25 @@ const { storageBuckets } = navigator as {
 };
 const openCache = async () => ((await storageBuckets?.open(name))?.caches ?? caches).open(name);
 
-/** In the storage of the session: code may load the page anew before the browser has kept the copy. */
+/** In the storage of the session: the page may end before the browser has kept the copy. */
 const waitingName = "morvint-replaced";
-const waiting = canStore()
-  ? (JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as Note[])
-  : [];
-
-function storeWaiting(): void {
-  try {
-    sessionStorage.setItem(waitingName, JSON.stringify(waiting));
-  } catch {
-    // There is no room for lists with photos. Only the page holds them until they are kept.
-  }
+const waiting: Note[] = [];
+if (canStore()) {
+  waiting.push(...(JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as Note[]));
+  sessionStorage.removeItem(waitingName);
+  window.addEventListener("pagehide", () => {
+    // What nobody has changed is still there when the next page begins.
+    if (waiting.every(({ key }) => key === undefined)) return;
+    try {
+      sessionStorage.setItem(waitingName, JSON.stringify(waiting));
+    } catch {
+      // There is no room for lists with photos.
+    }
+  });
 }
 
 export function note(one: Note): Note {
   waiting.push(one);
-  // What nobody has changed is still there when the next page begins.
-  if (one.key !== undefined) storeWaiting();
   void changeKept(() => {});
   return one;
 }
@@ -107,24 +111,36 @@ export class Copies {
     this.#cache = cache;
   }
 
+  async #text(copy: number): Promise<string | undefined> {
+    return (await this.#cache.match(addressOf(copy), anyLength))?.text();
+  }
+
   async read(copy: number | undefined): Promise<Entries | undefined> {
-    return copy && (await (await this.#cache.match(addressOf(copy)))?.json());
+    const text = copy && (await this.#text(copy));
+    return text ? (JSON.parse(text) as Entries) : undefined;
   }
 
   /** Returns the name of the copy. */
   async add(period: Period, entries = readStorage()): Promise<number> {
     const text = JSON.stringify(entries);
-    const newest = Math.max(0, ...(await this.#list()));
-    const isSame = JSON.stringify(await this.read(newest)) === text;
+    const newest = (await this.#list())[0]?.copy ?? 0;
+    const isSame = (await this.#text(newest)) === text;
     const copy = isSame ? newest : Math.max(Date.now(), newest + 1);
-    if (!isSame) await this.#cache.put(addressOf(copy), new Response(text));
+    if (!isSame) await this.#cache.put(`${addressOf(copy)}?${text.length}`, new Response(text));
     if (period.copies.at(-1) !== copy) period.copies.push(copy);
     return copy;
   }
 
-  async #list(): Promise<number[]> {
-    const requests = await this.#cache.keys();
-    return requests.flatMap(({ url }) => Number(/\/copies\/(\d+)$/.exec(url)?.[1] ?? []));
+  /** The newest first. */
+  async #list(): Promise<{ copy: number; length: number }[]> {
+    const addresses = (await this.#cache.keys()).map(({ url }) => new URL(url));
+    return addresses
+      .filter(({ pathname }) => pathname !== address)
+      .map(({ pathname, search }) => ({
+        copy: Number(pathname.split("/").at(-1)),
+        length: Number(search.slice(1)),
+      }))
+      .toSorted((one, other) => other.copy - one.copy);
   }
 
   async dropOthers({ periods, questions }: Kept): Promise<void> {
@@ -132,8 +148,12 @@ export class Copies {
       ...periods.flatMap(({ copies, made }) => [...copies, made]),
       ...questions.map(({ copy }) => copy),
     ]);
-    for (const copy of await this.#list())
-      if (!known.has(copy)) await this.#cache.delete(addressOf(copy));
+    let total = 0;
+    for (const { copy, length } of await this.#list()) {
+      if (known.has(copy)) total += length;
+      if (!known.has(copy) || total > maxLength)
+        await this.#cache.delete(addressOf(copy), anyLength);
+    }
   }
 }
 
@@ -153,43 +173,49 @@ const isEmpty = ({ byCode, byUser, codeReturn, copies }: Period, next?: Period):
   copies.every((copy) => copy === next.copies[0]);
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
-export const changeKept = (
+export async function changeKept(
   change: (kept: Kept, copies: Copies) => Promise<void> | void,
-): Promise<void> =>
-  navigator.locks.request(name, async () => {
-    const cache = await openCache();
-    const copies = new Copies(cache);
-    const former = (await (await cache.match(address))?.text()) ?? '{"periods":[],"questions":[]}';
-    const kept = JSON.parse(former) as Kept;
-    const notes = [...waiting];
-    for (const one of notes) {
-      const { at, key, entries } = one;
-      const period = periodOf(kept, at);
-      if (entries) one.copy = await copies.add(period, entries);
-      if (one.isMade) period.made ??= one.copy;
-      else kept.unjudged ??= one.copy;
-      if (key === undefined) continue;
-      const names = [one.isOfCode ? period.byCode : period.byUser];
-      if (one.isOngoing) names.push((kept.ongoing ??= []));
-      // What code deletes is deleted, until an undo.
-      if (one.isDeleted) names.push(period.notMissed);
-      for (const list of names) if (!list.includes(key)) list.push(key);
-    }
-    await change(kept, copies);
-    // Each edit of an answer begins one, and in most of them nothing happens.
-    kept.periods = kept.periods
-      .filter((period, n) => !isEmpty(period, kept.periods[n + 1]))
-      .slice(-maxPeriods);
-    for (const period of kept.periods)
-      period.copies = period.copies.filter(
-        (_, n, { length }) => n === 0 || n >= length - maxCopies,
-      );
-    const next = JSON.stringify(kept);
-    if (next !== former) {
-      await cache.put(address, new Response(next));
-      await copies.dropOthers(kept);
-    }
-    if (notes.length === 0) return;
-    waiting.splice(0, notes.length);
-    storeWaiting();
-  });
+): Promise<void> {
+  try {
+    await navigator.locks.request(name, () => changeLocked(change));
+  } catch (error) {
+    if ((error as Error).name !== "QuotaExceededError") throw error;
+    // The disk is full. The app goes on without copies.
+    waiting.length = 0;
+  }
+}
+
+async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<void> {
+  const cache = await openCache();
+  const copies = new Copies(cache);
+  const former = (await (await cache.match(address))?.text()) ?? '{"periods":[],"questions":[]}';
+  const kept = JSON.parse(former) as Kept;
+  const notes = [...waiting];
+  for (const one of notes) {
+    const { at, key, entries } = one;
+    const period = periodOf(kept, at);
+    if (entries) one.copy = await copies.add(period, entries);
+    if (one.isMade) period.made ??= one.copy;
+    else kept.unjudged ??= one.copy;
+    if (key === undefined) continue;
+    const names = [one.isOfCode ? period.byCode : period.byUser];
+    if (one.isOngoing) names.push((kept.ongoing ??= []));
+    // What code deletes is deleted, until an undo.
+    if (one.isDeleted) names.push(period.notMissed);
+    for (const list of names) if (!list.includes(key)) list.push(key);
+  }
+  await change(kept, copies);
+  // Each edit of an answer begins one, and in most of them nothing happens.
+  kept.periods = kept.periods
+    .filter((period, n) => !isEmpty(period, kept.periods[n + 1]))
+    .slice(-maxPeriods);
+  for (const period of kept.periods)
+    period.copies = period.copies.filter((_, n, { length }) => n === 0 || n >= length - maxCopies);
+  const next = JSON.stringify(kept);
+  if (next !== former) {
+    await cache.put(address, new Response(next));
+    await copies.dropOthers(kept);
+  }
+  if (notes.length === 0) return;
+  waiting.splice(0, notes.length);
+}
