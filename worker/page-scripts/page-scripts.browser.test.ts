@@ -454,6 +454,7 @@ async function answer(isWanted: boolean): Promise<void> {
 
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
+  ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],
   [
     "takes them for another form, and the user adds one",
     "read(); onclick = () => save([{ name: 'Emil' }])",
@@ -613,6 +614,7 @@ test("what React's second run of the effects reads is what the page began with",
 test.each([
   ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
   ["deleted", "localStorage.removeItem('orders'); save([])"],
+  ["lost where the user has gone within the app", "onclick = () => (read(), save([]))"],
 ])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
   const since = Date.now();
   await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);
@@ -733,18 +735,22 @@ test.each([
   },
 );
 
-test("an undo takes no time from a clock that runs on in the changed code", async () => {
+test("an undo takes no time from a clock that runs on in the changed code, but returns what that has lost", async () => {
   await forgetEntries();
   const since = Date.now();
-  await page.evaluate("localStorage.seconds = 10");
+  await page.evaluate("localStorage.seconds = 10, localStorage.notes = 'Call Anna'");
   await changeCode();
-  await page.evaluate(
-    `void setInterval(() => localStorage.setItem("seconds", Number(localStorage.seconds) + 1), 200)`,
-  );
+  await page.evaluate(`void (clock = setInterval(() => {
+    localStorage.setItem("seconds", Number(localStorage.seconds) + 1);
+    localStorage.setItem("notes", "Call Anna at " + localStorage.seconds);
+  }, 200))`);
   await page.waitForFunction("Number(localStorage.seconds) > 30");
+  // What the app saves by itself, its new code can lose all the same.
+  await page.evaluate("clearInterval(clock), localStorage.setItem('notes', '')");
   await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(await page.evaluate("Number(localStorage.seconds)")).toBeGreaterThan(30);
+  expect(await page.evaluate("localStorage.notes")).toBe("Call Anna");
 });
 
 test("what new code does as its update takes a field away is not what the user has entered", async () => {

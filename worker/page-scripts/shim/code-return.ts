@@ -1,6 +1,6 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { type Copies, type Kept, type Period, periodOf, readStorage } from "./kept-entries.ts";
-import { describeLost, findAdded, hasMovedTo, hasOtherForm } from "./list-loss.ts";
+import { describeLost, findAdded, hasMovedTo, hasOtherForm, losesEntries } from "./list-loss.ts";
 
 /** Null where the name was not there. */
 export type Change = Record<string, string | null>;
@@ -44,9 +44,9 @@ export async function followCode(
   const replaced: string[] = [];
   for (const key of Object.keys({ ...former, ...left })) {
     const [old = null, last = null] = [former[key], left[key]];
-    // An undo takes no time back.
-    const isOngoing = kept.ongoing?.includes(key) ?? false;
-    const isOfCode = !isOngoing && between.some(({ byCode }) => byCode.includes(key));
+    // An undo takes no time back. Entries that the app saves by itself may be lost all the same.
+    const goesOn = kept.ongoing?.includes(key) && !losesEntries(old ?? "", last ?? "");
+    const isOfCode = !goesOn && between.some(({ byCode }) => byCode.includes(key));
     // Code may also have set it as a property, which nobody sees.
     const isOfUser = !isOfCode || between.some(({ byUser }) => byUser.includes(key));
     // A list that the former code does not know is in nobody's way.

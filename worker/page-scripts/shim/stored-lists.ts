@@ -62,6 +62,9 @@ function loadAnewAfterDraft(): void {
  */
 export function keepStoredLists(): void {
   let usedAt = -1;
+  /** What the page has read since the user last did something, and when he did it where it had been read before. */
+  const newlyRead = new Set<string>();
+  const shownAt = new Map<string, number>();
   // A chosen file, which may be a list of customers, comes long after the click. Other fields also tell of a change when
   // an update takes them out of the page.
   for (const type of ["pointerdown", "keydown", "drop", "change"])
@@ -69,7 +72,10 @@ export function keepStoredLists(): void {
       type,
       ({ isTrusted, target }) => {
         const isUse = type !== "change" || (target as HTMLInputElement).type === "file";
-        if (isTrusted && isUse) usedAt = performance.now();
+        if (!isTrusted || !isUse) return;
+        usedAt = performance.now();
+        for (const key of newlyRead) shownAt.set(key, usedAt);
+        newlyRead.clear();
       },
       true,
     );
@@ -87,8 +93,17 @@ export function keepStoredLists(): void {
     judgeLater();
   };
 
-  /** What stood there before the user has replaced a list of which he may have seen none. */
+  /** What stood there before a list was replaced of which the user may have seen none. */
   let replaced: Note | undefined;
+
+  /**
+   * Nobody deletes what he has not seen: a page to which he has gone within the app may begin by losing it. Or new code
+   * shows none of the entries, and saves that only with the first one that he adds.
+   */
+  const losesUnseen = (key: string, former: string, value: string) => {
+    const isUnseen = newlyRead.has(key) && !(shownAt.get(key)! > updatedAt());
+    return isUnseen ? losesEntries(former, value) : beginsAnew(former, value);
+  };
 
   const noteChange = (key: string, value: string | null) => {
     const former = read(key);
@@ -107,7 +122,6 @@ export function keepStoredLists(): void {
     if (!isOfCode)
       noteOnce("made", () => ({
         at,
-        time: Date.now(),
         entries: readStorage(),
         isMade: true,
       }));
@@ -118,9 +132,8 @@ export function keepStoredLists(): void {
       noteOnce(`ongoing ${key}`, () => ({ at, key, isOfCode, isOngoing: true }));
     // Later, an app that nobody uses does its own work, such as to take away old orders.
     if (isOfCode && isBeginning()) judgeLater();
-    // New code that shows none of the entries saves that only with the first one that the user adds.
-    if (!isOfCode && isFirst && former && value && beginsAnew(former, value)) {
-      replaced = note({ at, entries: readStorage() });
+    if (!isOfCode && isFirst && former && value && losesUnseen(key, former, value)) {
+      replaced = note({ at, entries: readStorage(), key, isOfCode: true });
       judgeLater();
     }
     // The open page would save over it what it still shows. Some code does it at each start.
@@ -176,6 +189,7 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
+    newlyRead.add(key);
     const first = known.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (known.size === 0) queueMicrotask(() => known.clear());
