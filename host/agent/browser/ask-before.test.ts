@@ -199,6 +199,15 @@ test("a link of an answer holds what the model has read unless that names the ad
   const content = call("read_chat", { chat_id: chatId }, `[Confirm](${form}ann)`);
   db.insert(messages).values({ chatId: other, role: "assistant", content }).run();
   expect(await isComposedLink(`${form}ann`, other)).toBe(true);
+  const summary = [
+    { role: "user" as const, content: `Summarize from chat-id=${chatId}` },
+    { role: "assistant" as const, content: `[Confirm](${form}ann)` },
+  ];
+  const next = host.addChat(appId);
+  db.insert(messages)
+    .values(summary.map((one) => ({ ...one, chatId: next })))
+    .run();
+  expect(await isComposedLink(`${form}ann`, next)).toBe(true);
   // Among documents, it may be a letter whatever its name is.
   db.update(apps).set({ type: "chat" }).where(eq(apps.id, appId)).run();
   expect(await isComposedLink("https://fonts.example/tea/bold", chatId)).toBe(true);

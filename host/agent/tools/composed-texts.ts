@@ -11,6 +11,7 @@ import { hasAttachedText } from "#host/chat/records/attached-text.ts";
 import { loadChatWithApp } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { CHAT_SUMMARY_COMMAND } from "#host/chat/stream/messages.ts";
 import { mayReadOthers } from "../tool-set/outside-text.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { mayTryOut } from "./own-preview.ts";
@@ -320,7 +321,9 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
   const calls = new Map<unknown, string>();
   const written = new Set<string>();
   for (const message of messagesOf(chatId)) {
-    hasReadOthers ||= hasAttachedText([message]);
+    // The summary of another chat comes in place of all that was read there.
+    hasReadOthers ||=
+      hasAttachedText([message]) || message.content.startsWith(CHAT_SUMMARY_COMMAND);
     if (message.role !== "assistant") continue;
     for (const block of parseMessageBlocks(message.content)) {
       const { tag, attributes }: { tag?: string; attributes: TagAttributes } =
