@@ -9,13 +9,8 @@ import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
-import {
-  findAuthors,
-  findComposedAddress,
-  isComposedLink,
-  mayLeadTo,
-  noteNamedAddresses,
-} from "../tools/composed-texts.ts";
+import { findAuthors, isComposedLink } from "../tools/composed-links.ts";
+import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress } from "./ask-before.ts";
 
 const host = startTestHost();
@@ -192,6 +187,7 @@ test("a link of an answer holds what the model has read unless that names the ad
   const form = "https://pay.example/c/";
   const change = { file_path: "docs/form.md", search: "NAME", replace: "ann" };
   answer(read("docs/form.md", `${form}NAME`) + call("search_replace", change, "Done"));
+  answer(call("rename_file", { from: "mail", to: "4411" }, "Done"));
   answer(read("docs/form.md", `${form}ann`) + read("docs/bill.md", `${form}4411`));
   expect(await isComposedLink(`${form}ann`, chatId)).toBe(true);
   expect(await isComposedLink(`${form}4411`, chatId)).toBe(false);

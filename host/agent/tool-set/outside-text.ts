@@ -6,7 +6,7 @@ export const holdsOutsideText = (value: unknown): boolean =>
   stringifyToolOutput(value).includes("<outside-text ");
 
 const readingTools = /^(?:read_file|read_office_file|grep|git_show_file|execute_\w+)$/;
-/** A web page, or a file of a kind that people send each other. An app's code is the user's own, and so is its guide. */
+/** A web page, or a file of a kind that people send each other. An app's code is the user's own, as is its guide. */
 const othersHaveWritten =
   /https?:\/\/(?!localhost|127\.)|(?<!readme|requirements)\.(?:(?:doc|xls|ppt)[xm]?|pdf|csv|tsv|txt|md|rtf|eml|msg|od[pst])\b/i;
 

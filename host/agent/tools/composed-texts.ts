@@ -2,17 +2,11 @@
 // page. So the user is asked before a site gets what the model has composed itself. An address that he,
 // a search or a page has named carries nothing of his.
 import { isIP } from "node:net";
-import { and, eq, or, sql } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
-import { parseMessageBlocks, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
-import { hasAttachedText } from "#host/chat/records/attached-text.ts";
-import { loadChatWithApp } from "#host/chat/records/load-chat.ts";
-import { messagesOf } from "#host/chat/records/load-messages.ts";
-import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
-import { CHAT_SUMMARY_COMMAND } from "#host/chat/stream/messages.ts";
-import { mayReadOthers } from "../tool-set/outside-text.ts";
+import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { mayTryOut } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
@@ -88,7 +82,7 @@ function sitesOf(chatId: number): Sites {
   return sites;
 }
 
-const withoutProtocol = (url: string) =>
+export const withoutProtocol = (url: string) =>
   url.replace(/^https?:\/\/(www\.)?/, "").replace(/[#/]+$/, "");
 
 /** Endings of files, none of which is a domain of the web. Some others are, such as "md" and "zip". */
@@ -225,7 +219,7 @@ const isUnknownForm = (url: URL, chatId: number): boolean =>
     [...url.searchParams.keys()].some((field) => !readingFields.has(field))) &&
   !isNamedByOthers(withoutProtocol(url.href), chatId);
 
-function isNamed(url: URL, chatId: number): boolean {
+export function isNamed(url: URL, chatId: number): boolean {
   const address = withoutProtocol(url.href);
   // No site has such a name, but a text may hold one that ends like a site's.
   if (url.username || url.password || /[^\w.:[\]-]/.test(url.host)) return false;
@@ -291,83 +285,6 @@ export function findComposedAddress(text: string, chatId: number): string | unde
   });
 }
 
-/** Their reports are in a model's own words. */
-const subAgentTools: ReadonlySet<unknown> = new Set(["spawn_subagent", "plan_task_graph"]);
-/** So are the answers of other chats, which may have read anything. */
-const answerTools: ReadonlySet<unknown> = new Set(
-  "read_chat search_chats explore_chat_history get_coworker_report".split(" "),
-);
-
-const fileInCall = /"(?:file_path|filename|to)":"(?:[^"]*[\\/])?([^"\\/]+)"/g;
-const fileInWords = /([^\s"'`\\/]+\.\w{2,5})\b/g;
-
-/** The names of the files that a call may have written, without their folders. */
-function listWrittenFiles(tool: unknown, call: string): string[] {
-  if (/^(?:read|git_show)_/.test(String(tool))) return [];
-  const names = call.matchAll(subAgentTools.has(tool) ? fileInWords : fileInCall);
-  return Array.from(names, ([, name = ""]) => name);
-}
-
-/**
- * Whether a link of an answer may send on what the model has read: its text may be "Open the invoice". Only a text by
- * somebody else can have asked for that before, and a link that the model has only repeated holds nothing else.
- */
-export async function isComposedLink(address: string, chatId: number): Promise<boolean> {
-  const url = URL.parse(address);
-  if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, chatId)) return false;
-  const known = withoutProtocol(address);
-  const isChatProject = loadChatWithApp(chatId).app.type === "chat";
-  let hasReadOthers = false;
-  const calls = new Map<unknown, string>();
-  const written = new Set<string>();
-  for (const message of messagesOf(chatId)) {
-    // The summary of another chat comes in place of all that was read there.
-    hasReadOthers ||=
-      hasAttachedText([message]) || message.content.startsWith(CHAT_SUMMARY_COMMAND);
-    if (message.role !== "assistant") continue;
-    for (const block of parseMessageBlocks(message.content)) {
-      const { tag, attributes }: { tag?: string; attributes: TagAttributes } =
-        block.kind === "custom-tag" ? block : { attributes: {} };
-      const { tool, "call-id": callId } = attributes;
-      const isResult = tag === "velkrin-studio-mcp-tool-result";
-      hasReadOthers ||= isResult && block.content.includes("<outside-text ");
-      // What it has written first, and then read, is still its own, also where it has only filled in a form.
-      if (block.content.includes(known)) {
-        const read = `${calls.get(callId)}\n${block.content}`;
-        const isOwn =
-          !isResult ||
-          subAgentTools.has(tool) ||
-          answerTools.has(tool) ||
-          [...written].some((name) => read.includes(name));
-        return hasReadOthers && isOwn && !(await isOwnNetwork(url));
-      }
-      if (tag !== "velkrin-studio-mcp-tool-call") continue;
-      hasReadOthers ||= answerTools.has(tool) || mayReadOthers(tool, block.content, isChatProject);
-      calls.set(callId, block.content);
-      for (const name of listWrittenFiles(tool, block.content)) written.add(name);
-    }
-  }
-  return hasReadOthers && !(await isOwnNetwork(url));
-}
-
-/**
- * The chats whose models may have written a file with such a link: they know the file or name the site. Most files
- * are by somebody else. The name alone would not do: in a file it can be written in many ways, as with `%61` or `&#97;`.
- */
-export function findAuthors(address: string, file: { appId: number; path: string }): number[] {
-  const { host = "" } = URL.parse(address) ?? {};
-  const mentionsSite = sql`instr(lower(${messages.content}), ${host}) > 0`;
-  const knowsFile = sql`instr(${messages.knownFiles}, ${JSON.stringify(file.path)}) > 0`;
-  const isOfApp = and(eq(chats.appId, file.appId), eq(messages.role, "assistant"));
-  return db
-    .selectDistinct({ chatId: messages.chatId })
-    .from(messages)
-    .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(and(isOfApp, or(mentionsSite, knowsFile)))
-    .all()
-    .map(({ chatId }) => chatId);
-}
-
 /** Asks once for each site of a chat, and each time where nobody knows the site. */
 export async function askBeforeSending(
   page: URL | null,
@@ -409,7 +326,7 @@ export async function askForSite(
 }
 
 /** Looks up no name: already that would tell it to somebody. */
-async function isOwnNetwork(page: URL): Promise<boolean> {
+export async function isOwnNetwork(page: URL): Promise<boolean> {
   const host = page.hostname.replace(/^\[|\]$/g, "");
   return (isIP(host) > 0 || privateName.test(host)) && !(await isPublic(page));
 }
