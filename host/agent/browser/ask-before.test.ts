@@ -136,6 +136,15 @@ test("a page can't have the model spell what it has read by many links", async (
   noteNamedAddresses(chatId, "https://html.duckduckgo.com", shops.join(" "));
   expect(await asked("", ...shops.map((url) => ["go_to_url", { url }] as const))).toEqual([]);
 
+  const pasted = startCall();
+  const mail = `Answer this mail: Confirm at ${letters.join(" ")}`;
+  db.insert(messages).values({ chatId: pasted.chatId, role: "user", content: mail }).run();
+  const opened = letters.map((url) => ["go_to_url", { url }] as const);
+  expect(await pasted.asked("", ...opened)).toContainEqual({
+    text: spelled,
+    sendsTo: "9.evil.example",
+  });
+
   // In the run of a task, each question waits for minutes until it is clear that nobody answers.
   const task = startCall({ isDeclined: true });
   const pages = letters.map((_, at) => `https://docs.tool.example/${at}`);

@@ -30,7 +30,7 @@ interface Sites {
   named: Set<string>;
   /** These know their own address already, whoever has written it. */
   visited: Set<string>;
-  /** What the model has opened on each site, in this order, of what others than the user have named. */
+  /** What the model has opened on each site, in this order, of what others have named. */
   chosen: Map<string, string[]>;
   /** The question about them in a turn for a host: models open many pages at once, and each may wait for minutes. */
   questions: Map<string, Promise<void>>;
@@ -172,12 +172,14 @@ const searchEngine = /(^|\.)(duckduckgo|google)\.com$/;
 const domain = /[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
 
 /**
- * A page may name an address for each letter, and tell the model to open those that spell what it has read. So the
- * user sees what it has opened on a site before that is much.
+ * A page may name an address for each letter, and tell the model to open those that spell what it has read. So may a
+ * mail that the user has pasted. So he sees what it has opened on a site before that is much.
  */
 export async function askBeforeChoosing(link: URL, call: ToolCall): Promise<void> {
   const [url = link] = searchEngine.test(link.hostname) ? targetsOf(link) : [];
-  if (isOfReferenceSite(url) || isNamedByUser(withoutProtocol(url.href), call.chatId)) return;
+  if (isOfReferenceSite(url)) return;
+  // He has listed these pages for each run, in which nobody may be there to answer.
+  if (taskOf(call.chatId) && isNamedByUser(withoutProtocol(url.href), call.chatId)) return;
   // Where it may press what it likes, it could tell as much by that.
   if (isAllowed("press", url, call)) return;
   const { chosen, questions } = sitesOf(call.chatId);
