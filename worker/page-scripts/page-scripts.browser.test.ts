@@ -735,6 +735,24 @@ test.each([
   },
 );
 
+test.each([
+  ["begins", "const all = read(); save([]); save(all)"],
+  ["goes on elsewhere in the app", "onclick = () => { const all = read(); save([]); save(all) }"],
+])(
+  "an undo keeps what is added in code that saves an empty list before the loaded one as it %s",
+  async (_, script) => {
+    const since = Date.now();
+    const added = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
+    await enterAndChange(script);
+    await whenKept();
+    await page.click("text=Second");
+    await page.evaluate(`onclick = null, localStorage.setItem("orders", '${added}')`);
+    await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(await readOrders()).toBe(added);
+  },
+);
+
 test("an undo takes no time from a clock that runs on in the changed code, but returns what that has lost", async () => {
   await forgetEntries();
   const since = Date.now();

@@ -61,6 +61,8 @@ export interface Note {
   isOfCode?: boolean;
   isDeleted?: boolean;
   isOngoing?: boolean;
+  /** Whether what stood there is there again: code often saves an empty list just before the one that it has loaded. */
+  isBack?: () => boolean;
   /** The name of the copy, once it is kept. */
   copy?: number;
 }
@@ -197,7 +199,7 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
     if (entries) one.copy = await copies.add(period, entries);
     if (one.isMade) period.made ??= one.copy;
     else kept.unjudged ??= one.copy;
-    if (key === undefined) continue;
+    if (key === undefined || one.isBack?.()) continue;
     const names = [one.isOfCode ? period.byCode : period.byUser];
     if (one.isOngoing) names.push((kept.ongoing ??= []));
     // What code deletes is deleted, until an undo.

@@ -126,14 +126,15 @@ export function keepStoredLists(): void {
         isMade: true,
       }));
     const isDeleted = isOfCode && value === null;
-    noteOnce(`${isOfCode} ${isDeleted} ${key}`, () => ({ at, key, isOfCode, isDeleted }));
+    const isBack = () => read(key) === former;
+    noteOnce(`${isOfCode} ${isDeleted} ${key}`, () => ({ at, key, isOfCode, isDeleted, isBack }));
     const isIdle = !isBeginning() && performance.now() - usedAt > beginMs;
     if (isIdle && !isFirst && former && value && !losesEntries(former, value))
       noteOnce(`ongoing ${key}`, () => ({ at, key, isOfCode, isOngoing: true }));
     // Later, an app that nobody uses does its own work, such as to take away old orders.
     if (isOfCode && isBeginning()) judgeLater();
     if (!isOfCode && isFirst && former && value && losesUnseen(key, former, value)) {
-      replaced = note({ at, entries: readStorage(), key, isOfCode: true });
+      replaced = note({ at, entries: readStorage(), key, isOfCode: true, isBack });
       judgeLater();
     }
     // The open page would save over it what it still shows. Some code does it at each start.
