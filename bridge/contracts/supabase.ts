@@ -76,6 +76,7 @@ export const supabaseContracts = {
     }),
     output: z.void(),
     ...refreshes("apps"),
+    invalidates: (input) => [{ family: "apps" }, ...editedFilesOf(input)],
   }),
   unsetAppProject: defineContract({
     channel: "supabase:unset-app-project",

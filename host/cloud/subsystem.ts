@@ -33,7 +33,7 @@ export function createCloudSubsystem(services: DriveServices) {
   const subsystem: Subsystem = {
     registerHandlers() {
       registerConnectionFlowHandlers();
-      registerSupabaseHandlers();
+      registerSupabaseHandlers(services);
       registerNeonHandlers(services);
       registerQuaysideMigrationHandlers();
       registerMigrationHandlers();

@@ -69,8 +69,15 @@ export function toSupabaseAuthorizationError(error: unknown, action: string): un
   );
 }
 
+const projectUrlPattern = () => serviceAddress("supabaseProject") ?? "https://{ref}.supabase.co";
+
 /** The address of the project's own API, which the app talks to. */
-export function supabaseProjectUrl(projectId: string): string {
-  const pattern = serviceAddress("supabaseProject") ?? "https://{ref}.supabase.co";
-  return pattern.replace("{ref}", encodeURIComponent(projectId));
+export const supabaseProjectUrl = (projectId: string): string =>
+  projectUrlPattern().replace("{ref}", encodeURIComponent(projectId));
+
+/** Undefined for any other address, such as a domain of the user's own. */
+export function projectIdOfUrl(url: string): string | undefined {
+  const [start = "", end = ""] = projectUrlPattern().split("{ref}");
+  const id = url.slice(start.length).split(/[./]/, 1)[0];
+  return id && url.replace(/\/+$/, "") === start + id + end ? id : undefined;
 }

@@ -9,15 +9,21 @@ import {
 } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
-import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "#host/apps/operation-coordinator.ts";
+import type { AppServices } from "#host/apps/services.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
-import { assertNoNeonProject, supabaseProjectOf } from "../app-links.ts";
+import { assertNoNeonProject, requireApp, supabaseProjectOf } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
 import { toStoredTokens } from "../oauth-relay.ts";
 import { forgetSupabaseOrganization, storeSupabaseTokens } from "./account.ts";
+import { pointClientAt } from "./client-file.ts";
 import { toSupabaseAuthorizationError } from "./client.ts";
 import { fetchSupabaseEdgeLogs } from "./edge-logs.ts";
-import { detectLegacySupabaseKey, switchSupabaseClientToPublishableKey } from "./legacy-key.ts";
+import { hasLegacySupabaseKey, switchSupabaseClientToPublishableKey } from "./legacy-key.ts";
 import { listLeftoverFunctions, settleLeftoverFunctions } from "./leftover-functions.ts";
 import {
   listAllSupabaseProjects,
@@ -25,7 +31,16 @@ import {
   listSupabaseOrganizations,
 } from "./projects.ts";
 
-export function registerSupabaseHandlers(): void {
+/** For what may change the app's client file. */
+const clientResources: AppOperationRequest["resources"] = [
+  readResourceClaim("app-path"),
+  "provider",
+  "repository",
+];
+
+export function registerSupabaseHandlers({
+  returnToBranch,
+}: Pick<AppServices, "returnToBranch">): void {
   handle(supabaseContracts.listOrganizations, listSupabaseOrganizations);
   handle(supabaseContracts.deleteOrganization, (_event, { organizationSlug }) =>
     forgetSupabaseOrganization(organizationSlug),
@@ -41,12 +56,17 @@ export function registerSupabaseHandlers(): void {
     ),
   );
 
-  handle(supabaseContracts.setAppProject, (_event, { appId, ...link }) =>
-    changeLink(appId, "connect a Supabase project", () => {
+  handle(supabaseContracts.setAppProject, async (_event, { appId, ...link }) => {
+    // What changes in the files of an earlier version, which may be shown now, would stay with that.
+    await returnToBranch(appId);
+    await changeLink(appId, "connect a Supabase project", async () => {
       assertNoNeonProject(appId);
+      const { projectId: supabaseProjectId, organizationSlug = null } = link;
+      const appPath = resolveAppDirectory(requireApp(appId));
+      if (supabaseProjectId) await pointClientAt({ supabaseProjectId, organizationSlug, appPath });
       storeLink(appId, link);
-    }),
-  );
+    });
+  });
   handle(supabaseContracts.unsetAppProject, (_event, { app: appId }) =>
     changeLink(appId, "disconnect this app's Supabase project", () => storeLink(appId, {})),
   );
@@ -64,16 +84,16 @@ export function registerSupabaseHandlers(): void {
   handle(supabaseContracts.detectLegacyAppKey, async (_event, { appId }) => {
     const app = findApp(appId);
     const project = app && supabaseProjectOf(app);
-    const legacy =
-      project && (await detectLegacySupabaseKey({ ...project, appPath: resolveAppDirectory(app) }));
-    return { hasLegacyKey: legacy !== undefined };
+    if (!project) return { hasLegacyKey: false };
+    const appPath = resolveAppDirectory(app);
+    return { hasLegacyKey: await hasLegacySupabaseKey({ ...project, appPath }) };
   });
   handle(supabaseContracts.switchAppToPublishableKey, (_event, { appId }) =>
     appOperationCoordinator.run(
       {
         appId,
         operation: "switch-supabase-publishable-key",
-        resources: [readResourceClaim("app-path"), "provider", "repository"],
+        resources: clientResources,
         refuseWhenRecording: "switch this app's Supabase API key",
       },
       async () => ({ outcome: await switchKey(appId) }),
@@ -84,9 +104,14 @@ export function registerSupabaseHandlers(): void {
     handle(supabaseContracts.fakeConnectAndSetProject, (_event, input) => fakeConnect(input));
 }
 
-function changeLink(appId: number, refuseWhenRecording: string, change: () => void) {
+function changeLink(
+  appId: number,
+  refuseWhenRecording: string,
+  change: () => Promise<void> | void,
+) {
+  const operation = "change-supabase-project";
   return appOperationCoordinator.run(
-    { appId, operation: "change-supabase-project", resources: ["provider"], refuseWhenRecording },
+    { appId, operation, resources: clientResources, refuseWhenRecording },
     change,
   );
 }

@@ -13,6 +13,8 @@ import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.
 import { SupabaseService } from "#testing/services/supabase.ts";
 import { applyAnswer, sqlTag } from "../test-support/answers.ts";
 import { analyzeSharedModuleImpact } from "./dependency-analysis/import-graph.ts";
+import { clientFile } from "./client-file.ts";
+import { supabaseProjectUrl } from "./client.ts";
 import { deploySupabaseFunction } from "./functions.ts";
 import { writeSupabaseMigrationFile } from "./sql.ts";
 import { getSupabaseContext } from "./prompt-context.ts";
@@ -348,8 +350,34 @@ test("a test user that is left over blocks the next one until it is gone, with i
   expect(await supabase.query(project, "select * from orders")).toEqual([{ customer: null }]);
 });
 
+test("an app's pages work with the project that it is connected to", async () => {
+  const { app, project } = await addLinkedApp();
+  const other = await supabase.addProject("Trial");
+  other.keys = [{ name: "default", type: "publishable", api_key: "sb_publishable_trial" }];
+  const clientOf = (url: string, key = "sb_publishable_local") =>
+    `const SUPABASE_URL = "${url}";\nconst SUPABASE_PUBLISHABLE_KEY = "${key}";\n`;
+  const connect = async (url: string, projectId: string) => {
+    app.write({ [clientFile]: clientOf(url) });
+    app.git("add", ".");
+    app.git("commit", "-m", "The app");
+    const link = { appId: app.id, projectId, organizationSlug };
+    await window.request(supabaseContracts.setAppProject, link);
+    return readFileSync(join(app.folder, clientFile), "utf8");
+  };
+
+  // As in a copy of an app, which still names the project of the original.
+  const changed = clientOf(supabaseProjectUrl(other.id), "sb_publishable_trial");
+  expect(await connect(supabaseProjectUrl(project.id), other.id)).toBe(changed);
+  expect(app.git("status", "--short")).toBe("");
+  const ownDomain = "https://data.example.com";
+  expect(await connect(ownDomain, project.id)).toBe(clientOf(ownDomain));
+
+  server.script(/api-keys/, () => new Response(null, { status: 503 }));
+  await expect(connect(supabaseProjectUrl(project.id), other.id)).rejects.toThrow("503");
+  expect(loadApp(app.id).supabaseProjectId).toBe(project.id);
+});
+
 describe("the legacy key", () => {
-  const file = "src/integrations/supabase/client.ts";
   const line = 'const SUPABASE_PUBLISHABLE_KEY =\n  "legacy-anon-key";\n';
   const decoys = `/*\n${line}*/\nconst url = "https://a.b", text = \`\n${line}\`;\n`;
 
@@ -358,13 +386,13 @@ describe("the legacy key", () => {
     { source: line, isEdited: true, outcome: "switched", commits: "1" },
     { source: decoys, isEdited: false, outcome: "not-applicable", commits: "1" },
   ])("is $outcome, with $commits commits", async ({ source, isEdited, outcome, commits }) => {
-    const { app } = await addLinkedApp({ [file]: isEdited ? "" : source });
-    app.write({ [file]: source });
+    const { app } = await addLinkedApp({ [clientFile]: isEdited ? "" : source });
+    app.write({ [clientFile]: source });
     const result = await window.request(supabaseContracts.switchAppToPublishableKey, {
       appId: app.id,
     });
     expect([result.outcome, app.git("rev-list", "--count", "HEAD")]).toEqual([outcome, commits]);
-    expect(readFileSync(join(app.folder, file), "utf8")).toBe(
+    expect(readFileSync(join(app.folder, clientFile), "utf8")).toBe(
       source.replace(/legacy-anon-key(?=";\n$)/, "sb_publishable_local"),
     );
   });

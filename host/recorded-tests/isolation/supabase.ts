@@ -2,7 +2,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { SupabaseProject } from "#host/cloud/app-links.ts";
 import { getSupabasePublishableKey } from "#host/cloud/supabase/keys.ts";
-import { detectLegacySupabaseKey } from "#host/cloud/supabase/legacy-key.ts";
+import { hasLegacySupabaseKey } from "#host/cloud/supabase/legacy-key.ts";
 import { checkSupabaseRls, type RlsCheckResult } from "#host/cloud/supabase/row-security.ts";
 import {
   cleanupSupabaseTestUser,
@@ -44,9 +44,9 @@ export async function setupSupabaseTestUser(
 
   try {
     signal.throwIfAborted();
-    const [rls, legacyKey] = await Promise.all([
+    const [rls, hasLegacyKey] = await Promise.all([
       checkSupabaseRls(project),
-      detectLegacySupabaseKey({ ...project, appPath: resolveAppPath(app.path) }),
+      hasLegacySupabaseKey({ ...project, appPath: resolveAppPath(app.path) }),
     ]);
     signal.throwIfAborted();
     emit("Creating an isolated test user…\n");
@@ -62,7 +62,7 @@ export async function setupSupabaseTestUser(
       isolation: {
         mode: "supabase-test-user",
         reason: rlsIsolationWarning(rls),
-        ...(legacyKey && { canSwitchToPublishableKey: true }),
+        ...(hasLegacyKey && { canSwitchToPublishableKey: true }),
       },
       testCredentials: {
         ...userVariables(user),

@@ -12,6 +12,8 @@ import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
 import { markCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { supabaseProjectUrl } from "#host/cloud/supabase/client.ts";
+import { clientFile } from "#host/cloud/supabase/client-file.ts";
 import { sqlTag } from "#host/cloud/test-support/answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
@@ -640,6 +642,17 @@ test("an undo says that it leaves Supabase as it is, unless the answer has only 
   for (let undone = 0; undone < 2; undone++) await chat.undo();
   await chat.answer("Yes.");
   expect(lastRequest()).toMatch(/No undo reaches.*CREATE TABLE notes/);
+});
+
+test("a restore tells of a version that works with another Supabase project", async () => {
+  const url = supabaseProjectUrl("former");
+  const app = host.addApp({ [clientFile]: `const SUPABASE_URL = "${url}";` });
+  const versionId = app.git("rev-parse", "HEAD");
+  updateApp(app.id, { supabaseProjectId: "present" });
+  commit(app, { [clientFile]: "" });
+  const preview = await openPreview(host.window, app.id);
+  const { message } = await preview.run({ type: "RESTORE", versionId });
+  expect(message).toContain("works with the Supabase project former");
 });
 
 test("a refused checkout leaves the app on its own database", async () => {

@@ -4,11 +4,18 @@ import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { describeClientOfOther } from "#host/cloud/supabase/client-file.ts";
 import { deploySupabaseFunctions } from "#host/cloud/supabase/deploy-all.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { syncCloudSandboxNow } from "#host/runner/cloud/sync.ts";
 
 const log = createLogger("version_handlers");
+
+/** Warns when the code works with another database than the connected one. */
+export async function describeOtherDatabase(app: AppRecord): Promise<string | null> {
+  const project = supabaseProjectOf(app);
+  return project ? describeClientOfOther({ ...project, appPath: resolveAppDirectory(app) }) : null;
+}
 
 /** Returns a warning when that fails. */
 export async function redeploySupabaseFunctions(app: AppRecord): Promise<string | null> {

@@ -22,7 +22,11 @@ import {
   planRestore,
   type RestoredMoment,
 } from "./data-return.ts";
-import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import {
+  describeOtherDatabase,
+  redeploySupabaseFunctions,
+  syncCloudSandboxAfterVersionOperation,
+} from "./deployments.ts";
 import { describeOutsideChanges } from "./outside-changes.ts";
 import { describeOfOtherUsers, describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
@@ -83,7 +87,11 @@ export async function restoreVersion(restore: Restore) {
       await describeLeftByCommands(app, dataOf.undone),
       await describeLeftByMigrations(app, plan, takenBack),
     );
-  warnings.push(...(data?.warnings ?? []), await redeploySupabaseFunctions(app));
+  warnings.push(
+    ...(data?.warnings ?? []),
+    await redeploySupabaseFunctions(app),
+    await describeOtherDatabase(app),
+  );
   await syncCloudSandboxAfterVersionOperation(app.id);
   return {
     ...result,

@@ -292,7 +292,7 @@ export const integrations = {
     selectAProject: "Select a project",
     projectNotFound: "Project not found",
     branchNotFound: "Branch not found",
-    branchSelected: "Branch selected",
+    branchSelected: "Branch selected. What you publish from now on works with it, too.",
     failedSetBranch: "Failed to select the branch: {{error}}",
     failedDisconnectProject: "Failed to disconnect the project",
     signInTimedOut: "The Supabase sign-in timed out. Try again, or check your browser.",

@@ -286,7 +286,8 @@ export const integrations: Translation<typeof english> = {
     selectAProject: "Selecciona un proyecto",
     projectNotFound: "Proyecto no encontrado",
     branchNotFound: "Rama no encontrada",
-    branchSelected: "Rama seleccionada",
+    branchSelected:
+      "Rama seleccionada. Lo que publiques a partir de ahora también funciona con ella.",
     failedSetBranch: "No se pudo seleccionar la rama: {{error}}",
     failedDisconnectProject: "No se pudo desconectar el proyecto",
     signInTimedOut:

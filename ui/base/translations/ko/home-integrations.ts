@@ -280,7 +280,7 @@ export const integrations: Translation<typeof english> = {
     selectAProject: "프로젝트를 선택하세요",
     projectNotFound: "프로젝트를 찾을 수 없습니다",
     branchNotFound: "브랜치를 찾을 수 없습니다",
-    branchSelected: "브랜치를 선택했습니다",
+    branchSelected: "브랜치를 선택했습니다. 이제부터 게시하는 앱도 이 브랜치를 사용합니다.",
     failedSetBranch: "브랜치를 선택하지 못했습니다: {{error}}",
     failedDisconnectProject: "프로젝트 연결을 해제하지 못했습니다",
     signInTimedOut: "Supabase 로그인 시간이 초과되었습니다. 다시 시도하거나 브라우저를 확인하세요.",

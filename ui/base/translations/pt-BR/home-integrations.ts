@@ -286,7 +286,8 @@ export const integrations: Translation<typeof english> = {
     selectAProject: "Selecione um projeto",
     projectNotFound: "Projeto não encontrado",
     branchNotFound: "Branch não encontrada",
-    branchSelected: "Branch selecionada",
+    branchSelected:
+      "Branch selecionada. O que você publicar a partir de agora também funciona com ela.",
     failedSetBranch: "Falha ao selecionar a branch: {{error}}",
     failedDisconnectProject: "Falha ao desconectar o projeto",
     signInTimedOut: "O login no Supabase expirou. Tente novamente ou verifique seu navegador.",

@@ -274,7 +274,7 @@ export const integrations: Translation<typeof english> = {
     selectAProject: "选择一个项目",
     projectNotFound: "未找到项目",
     branchNotFound: "未找到分支",
-    branchSelected: "已选择分支",
+    branchSelected: "已选择分支。此后发布的应用也会使用该分支。",
     failedSetBranch: "选择分支失败：{{error}}",
     failedDisconnectProject: "断开项目的连接失败",
     signInTimedOut: "Supabase 登录超时。请重试，或查看你的浏览器。",
