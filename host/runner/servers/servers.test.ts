@@ -26,12 +26,17 @@ import { addRunnableApp } from "../test-support/test-run.ts";
 import { collectIdleApps } from "./idle-collection.ts";
 import { runningApps } from "./running-apps.ts";
 import { findServer } from "./serve-command.ts";
+import { stopRunningApp } from "./stop.ts";
 import { showChanges } from "./tell-running-app.ts";
 
 const host = startTestHost();
 const silentServer = { installCommand: "true", startCommand: "echo $$ > server.pid; sleep 600" };
 
-afterEach(() => void vi.unstubAllEnvs());
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  // A later one may get the same ports.
+  await Promise.all(Array.from(runningApps.keys(), (appId) => stopRunningApp(appId)));
+});
 
 test("an app is installed with npm in the user's environment, and served through its proxy", async () => {
   vi.stubEnv("npm_lifecycle_event", "start");
