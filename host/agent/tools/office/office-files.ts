@@ -170,6 +170,13 @@ export async function readAppFile(appPath: string, name: string, noun = "File"):
   return bytes;
 }
 
+/** Whether the model has read all that a file holds now. */
+export async function hasRead(known: KnownFiles, appPath: string, name: string): Promise<boolean> {
+  const path = relative(appPath, await locateToRead(appPath, name));
+  const present = (await readPresentTexts(appPath, [path])).get(path);
+  return present !== undefined && known.hasSeen(present);
+}
+
 /** The text of a table from which a file is made; null for what is no text. A model can read that file whole. */
 export async function readTableText(appPath: string, name: string, noun?: string) {
   const text = decodeText(await readAppFile(appPath, name, noun))?.text ?? null;

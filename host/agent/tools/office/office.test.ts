@@ -195,7 +195,7 @@ test("formulas find the names of a Romanian bank, whose letters have cedillas", 
 });
 
 test("an own workbook is filled with real dates and amounts, and its formulas count", async () => {
-  const { call, put, bytesOf } = open();
+  const { call, put, textOf, bytesOf } = open();
   const cells = [{ value: "[Date]" }, { value: "[Net]" }, { formula: "B1*1.19", value: 0 }];
   const lines = ["4711", "[Hours 1]", "[Hours 2]"].map((value) => ({ cells: [{ value }] }));
   const total = { cells: [{ formula: "SUM(A3:A4)", value: 0 }] };
@@ -203,7 +203,10 @@ test("an own workbook is filled with real dates and amounts, and its formulas co
   put("own.xlsx", await generateOfficeWorkbook({ worksheets: [{ name: "Bill", rows }] }));
   const bill = { Date: "31.12.2026", Net: "1.000,00", Customer: "0815" };
   const values = { ...bill, "Hours 1": 4, "Hours 2": "2.5" };
+  await textOf("own.xlsx");
   await call("create_spreadsheet", { filename: "bill", template: "own.xlsx", values });
+  const changes = [{ cell: "B2", value: "Travel" }];
+  expect(await call("edit_spreadsheet", { filename: "bill", changes })).toMatch(/^Edited/);
   const filled = (await parseOfficeWorkbook(bytesOf("bill.xlsx"))).worksheets[0]!.rows;
   expect(filled[4]?.cells[0]?.value).toBe(6.5);
   const [row] = filled;

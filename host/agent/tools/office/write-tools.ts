@@ -10,6 +10,7 @@ import { type AgentTool, defineTool, type ToolCall, ToolFailure } from "../../to
 import { changeFiles, type FileChange } from "../files/change-files.ts";
 import {
   announceOfficeFile,
+  hasRead,
   nameOfEdited,
   patchOfficeFile,
   readAppFile,
@@ -242,10 +243,12 @@ async function write<Input extends FileInput, Change>(
   const { path, loss } = await writeOfficeFile(folder, name, bytes, call);
   const announcement = announceOfficeFile(call, path);
   const lines = [`${verb} ${path}`, announcement, loss, note, remark, describeMarkup(input)];
-  // What a template holds, nobody has told the model.
+  // What a template holds, the model knows only if it has read it.
+  const { template: id } = input;
+  const isNews = template && !(id && (await hasRead(call.knownFiles, folder, id)));
   return {
     paths: [path],
-    knows: template ? "the origin" : "the text",
+    knows: isNews ? "the origin" : "the text",
     result: lines.filter(Boolean).join("\n"),
   };
 }
