@@ -90,7 +90,9 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
         const divided = formatOf(node.args[0], formatAt);
         return formatKind(divided) === "time" ? divided : undefined;
       }
-      const format = formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
+      const format =
+        formatOf(node.args[likeArgument[node.name] ?? -1], formatAt) ??
+        (node.name === "ROUND" ? formatOfRounded(node.args, formatAt) : undefined);
       // The mean of whole numbers is mostly none, and many a mean has no end.
       if (format && isMean.test(node.name))
         return withDecimals(format.replace(/(\.0+)#+$/, "$1"), 2);
@@ -99,6 +101,20 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
     default:
       return undefined;
   }
+}
+
+/** A tax that is rounded to cents is an amount, as the one that it is a part of. Nothing is hidden by that. */
+function formatOfRounded([part, digits]: FormulaNode[], formatAt: FormatAt): string | undefined {
+  const amountIn = (node: FormulaNode | undefined): string | undefined => {
+    if (node?.type !== "binary" || !["*", "/"].includes(node.op)) return formatOf(node, formatAt);
+    const formats = [node.left, node.right].map(amountIn);
+    const isAmount = formats.map((code) => formatKind(code) === "grouped");
+    // How many times an amount another is, is none.
+    return node.op === "/" && isAmount[1] ? undefined : formats[isAmount.indexOf(true)];
+  };
+  const format = amountIn(part);
+  const decimals = digits?.type === "value" ? Number(digits.value) : 0;
+  return format && withDecimals(format, decimals);
 }
 
 /** A total of amounts has the decimals of each of them, and not only of the first. */

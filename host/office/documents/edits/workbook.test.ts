@@ -72,6 +72,37 @@ test("a cell reads the row that is added below the last one in the same edit", a
   expect(lines[0]).toContain("C2: =100*B7+B8 -> 150.2");
 });
 
+test("a column that is added beside a list looks like the others, and its taxes are amounts", async () => {
+  const rows = [
+    ["Kunde", "Netto"],
+    ["Brandt", 1250.5],
+    ["Weber", 980],
+  ];
+  const bytes = await generateOfficeWorkbook(
+    buildXlsxFromToolInput({ sheets: [{ name: "Bill", headers: rows[0], rows: rows.slice(1) }] }),
+  );
+  const changes = [
+    { cell: "C1", value: "USt" },
+    { cell: "C2", value: "=ROUND(B2*19/119,2)" },
+    { cell: "C3", value: "=ROUND(B3/B2,2)" },
+    { cell: "E2", value: "bezahlt" },
+  ];
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(bytes), changes);
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load((await generateOfficeWorkbook(tree)).buffer as ArrayBuffer);
+  const sheet = workbook.getWorksheet("Bill")!;
+  for (const row of [1, 2, 3]) {
+    const [model, added] = ["B", "C"].map((column) => sheet.getCell(`${column}${row}`));
+    expect([added?.font, added?.fill, added?.border]).toEqual([
+      model?.font,
+      model?.fill,
+      model?.border,
+    ]);
+  }
+  expect(["C2", "C3"].map((cell) => sheet.getCell(cell).numFmt)).toEqual(["#,##0.00", undefined]);
+  expect(sheet.getCell("E2").border).toBeUndefined();
+});
+
 test("a first row below the header goes on with the formulas below it, and is summed up", async () => {
   const { lines } = await change({ after_row: 1, cells: ["Gas", 2, 10] });
   expect(lines[0]).toBe("A2: Gas | B2: 2 | C2: 10 € | D2: =B2*C2 -> 20 €");

@@ -28,6 +28,7 @@ import {
   sheetOfPrefix,
 } from "#bridge/shared/office/formula/references.ts";
 import {
+  blankCell,
   cellAt,
   type Grid,
   isFormulaText,
@@ -92,10 +93,11 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const loaded = readSheets(tree);
   const opened = openWorkbook(loaded);
   const steps = toSteps(changes, opened.workbook);
+  const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
   const rank = (step: Step) => (step.kind === "set" ? Infinity : step.row);
   const taken = steps
     .toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a)))
-    .reduce(takeStep, opened);
+    .reduce(takeStep, styled);
   const changed = steps.reduce(deleteEmptiedRow, taken);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
@@ -193,6 +195,28 @@ function inFormOfWorkbook(workbook: Workbook): (value: Value, old?: string) => V
     typeof value === "string" && withCommas(value) !== withCommas(old)
       ? inFormOf(letters, value)
       : value;
+}
+
+/** A column that is written beside a list looks like the one before it, but for what its values are. */
+function styleNewColumns(workbook: Workbook, steps: Step[]): Workbook {
+  const hasLook = ({ text, style }: SheetCell) => text !== "" || style !== undefined;
+  return workbook.map((sheet, index) => {
+    const isNew = (col: number) => sheet.grid.every((cells) => !hasLook(cells[col] ?? blankCell));
+    const positions = steps
+      .flatMap((step) => (step.kind === "set" && step.sheet === index ? step.position : []))
+      .filter(({ col }) => isNew(col))
+      .toSorted((a, b) => a.col - b.col);
+    const grid = positions.reduce((before, { row, col }) => {
+      const [other, model] = [col - 2, col - 1].map((at) => cellAt(before, { row, col: at }));
+      // Beside a single label, as in a form, stands its value.
+      if (!other || !model?.style || !hasLook(other)) return before;
+      const style = { ...model.style, numberFormat: undefined, align: undefined };
+      const { loaded } = model;
+      const origin = { text: "", style: loaded?.style, record: { style: loaded?.record?.style } };
+      return placeCells(before, [{ row, col, cell: { text: "", style, loaded: origin } }]);
+    }, sheet.grid);
+    return { ...sheet, grid };
+  });
 }
 
 function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
