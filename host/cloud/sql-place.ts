@@ -15,8 +15,10 @@ export function sqlPlaceOf(app: AppRecord): SqlPlace | null {
   }
   const project = app.neonProjectId ? undefined : supabaseProjectOf(app);
   if (!project) return null;
-  const isProduction = !app.supabaseParentProjectId;
-  return { service: "Supabase", database: project.supabaseProjectId, isProduction };
+  const database = project.supabaseProjectId;
+  // The main branch is its own parent, once the user has chosen it again.
+  const isProduction = (app.supabaseParentProjectId ?? database) === database;
+  return { service: "Supabase", database, isProduction };
 }
 
 const databaseUrl =

@@ -627,6 +627,8 @@ test("an undo says that it leaves Supabase as it is, unless the answer has only 
   const app = host.addApp({ "page.ts": "1" });
   updateApp(app.id, {
     supabaseProjectId: project.id,
+    // As after the choice of another branch and of this one again.
+    supabaseParentProjectId: project.id,
     supabaseOrganizationSlug: supabase.organizationSlug,
   });
   const chat = await openSqlChat(app, await openPreview(host.window, app.id));
