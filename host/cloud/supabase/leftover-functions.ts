@@ -1,8 +1,10 @@
 // The edge functions that an app has deployed and has no code for any more. The user decides on them.
 import { existsSync } from "node:fs";
+import { and, eq, ne } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { apps, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitFindOnOtherBranches } from "#host/git/blobs.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
@@ -22,8 +24,17 @@ export async function listLeftoverFunctions(appId: number): Promise<string[]> {
   const missing = app.supabaseDeployedFunctions.filter((name) => !hasEntryPoint(path, name));
   if (missing.length === 0) return [];
   const files = missing.map(entryPointOf);
+  // Such as the app of which this one is a copy: its customers may need the function.
+  const others = db
+    .select()
+    .from(apps)
+    .where(and(eq(apps.supabaseProjectId, app.supabaseProjectId ?? ""), ne(apps.id, appId)))
+    .all()
+    .map(resolveAppDirectory);
   const elsewhere = await gitFindOnOtherBranches({ path, branch, files });
-  return missing.filter((name) => !elsewhere.has(entryPointOf(name)));
+  const inUse = (name: string) =>
+    elsewhere.has(entryPointOf(name)) || others.some((folder) => hasEntryPoint(folder, name));
+  return missing.filter((name) => !inUse(name));
 }
 
 /** Tells the windows to ask about what is left over now. */

@@ -224,6 +224,11 @@ describe("edge functions", () => {
     expect(await leftover()).toEqual(["a", "b"]);
     app.git("checkout", "-");
     expect([await leftover(), project.functions.size]).toEqual([["a", "b"], 5]);
+    const copy = host.addApp(inFunctions({ "b/index.ts": "" }));
+    const { id: projectId } = project;
+    await window.request(supabaseContracts.setAppProject, { appId: copy.id, projectId });
+    expect(await leftover()).toEqual(["a"]);
+    await window.request(supabaseContracts.unsetAppProject, { app: copy.id });
     await settle(["a", "c", "billing"]);
     await settle(["b"], true);
     expect(await leftover()).toEqual([]);
