@@ -1,4 +1,5 @@
-import type { CellPosition } from "./addresses.ts";
+import { isTotalLabel } from "../total-label.ts";
+import { type CellPosition, positionsIn } from "./addresses.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import { moveReference, type SheetMove } from "./moves.ts";
 import {
@@ -14,6 +15,7 @@ import {
   formulaIn,
   type Grid,
   isFormulaText,
+  type PlacedCell,
   type SheetCell,
   type SheetModel,
 } from "./sheet.ts";
@@ -74,6 +76,38 @@ export function continueColumn(
   };
   const change = (formula: string) => rewriteReferences(formula, continueReference);
   return { ...changeReferences(cellAt(grid, source), change) };
+}
+
+/**
+ * The formulas that a list has for a new entry, once its first figure is typed that they read: other spreadsheet
+ * programs go on with what two rows beside it have as well, and else a total would leave the entry out. A balance reads
+ * the row before, and would have to be read by the next one: it is left to the user.
+ */
+export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
+  const { row } = typed;
+  const entry = grid[row] ?? [];
+  if (entry.some(({ text }) => isTotalLabel(text))) return [];
+  const known = new Set([typed.col]);
+  return entry.flatMap((cell, col) => {
+    const besideAt = (distance: number) => cellAt(grid, { row: row + distance, col });
+    const beside = [-1, 1].find((distance) => isFormula(besideAt(distance)));
+    if (!beside || cell.text !== "") return [];
+    const model = besideAt(beside);
+    const { text, plain } = shiftCell(model, -beside, 0);
+    const isLike = (distance: number) => shiftCell(besideAt(distance), -distance, 0).text === text;
+    if ([-2, -1, 1, 2].filter(isLike).length < 2) return [];
+    const before = inputsOf(formulaIn(model));
+    const moved = findInputs(formulaIn({ text, plain })).references.filter(
+      (reference) => !before.includes(JSON.stringify(reference)),
+    );
+    if (!moved.every(({ range }) => range.minRow === row && range.maxRow === row)) return [];
+    const columns = moved.flatMap(({ range }) => positionsIn(range).map((each) => each.col));
+    const isNew = columns.every((each) => (entry[each]?.text ?? "") === "");
+    if (!isNew || !columns.some((each) => known.has(each))) return [];
+    known.add(col);
+    const { style = model.style, loaded } = cell;
+    return [{ row, col, cell: { text, plain, style, loaded } }];
+  });
 }
 
 interface Follower {

@@ -66,6 +66,31 @@ test("an entry inserted into a table, or written below it, has the formulas of i
   expect(session.values[7]?.[0]).toBe(330);
 });
 
+test("a new entry of a plain list is counted, and what the user has left out stays so", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["Pieces", "Price", "Net", "Gross", "Balance"],
+    ["2", "10", "=A2*B2", "=C2*2", "=C2"],
+    ["3", "10", "=A3*B3", "=C3*2", "=E2+C3"],
+    ["1", "50", "=A4*B4", "=C4*2", "=E3+C4"],
+    ["Total", "", "=SUM(C2:C4)"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.setText({ row: 1, col: 3 }, "");
+  session.setText({ row: 1, col: 0 }, "4");
+  insertRow(session, 4, 3);
+  session.setText({ row: 4, col: 0 }, "5");
+  session.setText({ row: 4, col: 1 }, "20");
+  expect(session.values[1]?.slice(0, 5)).toEqual([4, 10, 40, null, 40]);
+  expect(session.values[4]?.slice(0, 5)).toEqual([5, 20, 100, 200, null]);
+  insertRow(session, 1, 1);
+  session.setText({ row: 1, col: 1 }, "7");
+  session.setText({ row: 1, col: 0 }, "1");
+  expect(session.values[6]?.[2]).toBe(227);
+});
+
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
   const session = openCosts();
   insertRow(session, 2, 1);

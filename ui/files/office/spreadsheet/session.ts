@@ -12,7 +12,8 @@ import {
   type ValueGrid,
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
-import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
+import { constantOf, formatForUser, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
@@ -370,8 +371,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   setText(position: CellPosition, text: string): void {
     const cell = cellAt(this.grid, position);
-    if (textToEdit(cell) !== text)
-      this.place([{ ...position, cell: this.typed(cell, text, position) }]);
+    if (textToEdit(cell) === text) return;
+    const typed = this.typed(cell, text, position);
+    const isFigure = cell.text === "" && !isFormula(typed) && typeof constantOf(typed) === "number";
+    const formulas = isFigure ? formulasOfEntry(this.grid, position) : [];
+    this.place([{ ...position, cell: typed }, ...formulas]);
   }
 
   /** Cells that were typed, pasted, filled or replaced. */
