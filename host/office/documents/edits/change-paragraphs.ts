@@ -122,6 +122,7 @@ export function createParagraph(
   const format = plainFormat(model ?? speaker ?? {}, runs);
   return {
     ...look,
+    ...(model?.sourceId && { follows: model.sourceId }),
     ...(heading && !model && { heading }),
     ...(list && { numbering: list }),
     children: runs.map((run) => ({ ...format, ...run })),

@@ -57,7 +57,7 @@ test("only what was edited is rewritten, and what is typed during a save stays u
   await userEvent.keyboard("{End}s{Enter}net");
   await button("Save").click();
 
-  const newItem = { ...item, sourceId: undefined, alignment: "both" };
+  const newItem = { ...item, sourceId: undefined, follows: item.sourceId, alignment: "both" };
   const runs = [
     { text: "Buy", italic: true },
     { text: " oars", bold: true, italic: true },
@@ -171,7 +171,7 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
     .toEqual(
       documentOf(
         { paragraph: { sourceId: "1", spacing: { after: 80 }, children: [{ text: "Write" }] } },
-        { paragraph: { restOf: "1", spacing: { after: 80 }, children: [red] } },
+        { paragraph: { restOf: "1", follows: "1", spacing: { after: 80 }, children: [red] } },
         { paragraph: { sourceId: "2", children: [{ text: "Second one!?" }] } },
       ),
     );
@@ -190,7 +190,7 @@ test("a new paragraph has the looks of the text, and a new heading those of its 
   const host = new TestHost();
   let written: unknown;
   const look = { style: "Letter", spacing: { after: 140 } };
-  const title = { paragraph: { style: "Title", children: [{ text: "Offer", size: 28 }] } };
+  const title = { paragraph: { isTitle: true, children: [{ text: "Offer", size: 28 }] } };
   const body = { paragraph: { ...look, children: [{ text: "Dear Ms Lee,", size: 16 }] } };
   host.answer(officeContracts.getFileVersion, () => "1");
   const data = documentOf(title, body);
@@ -240,7 +240,8 @@ test("Tab in a text stays there, and below the table of a file it makes a row th
   await page.getByText("5", { exact: true }).click();
   await userEvent.keyboard("{Tab}6");
   await button("Save").click();
-  const children = [{ paragraph: { alignment: "right", children: [{ text: "6" }] } }];
+  const look = { follows: "total", alignment: "right" };
+  const children = [{ paragraph: { ...look, children: [{ text: "6" }] } }];
   const added = { like: "row", cells: [{ like: "cell", shading: cell.shading, children }] };
   await expect
     .poll(() => written)

@@ -50,8 +50,9 @@ export function paragraphToHtml(paragraph: Paragraph): string {
 
 /** A paragraph of the same looks. Runs that end the old one keep their fonts and colours. */
 export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
-  const { sourceId: _id, restOf: _rest, hasObjects: _objects, ...own } = paragraph;
-  const { text: _text, children = [], ...look } = own;
+  const { sourceId, restOf: _rest, hasObjects: _objects, ...own } = paragraph;
+  const { text: _text, children = [], follows = sourceId, ...format } = own;
+  const look = { ...format, ...(follows && { follows }) };
   let rest = textOf({ children: runs }).length;
   const end: Run[] = [];
   for (const run of children.toReversed()) {

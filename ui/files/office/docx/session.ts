@@ -242,10 +242,9 @@ export class DocumentSession extends EditSession<DocumentState> {
     const added = lines.map((line, at) => {
       const isLast = at === lines.length - 1;
       const runs: Run[] = [...(line ? [{ text: line }] : []), ...(isLast ? behind : [])];
-      const { headingLevel, bulleted } = block.look;
-      // What follows a heading or a text is plain; a list goes on.
-      const isPlain =
-        headingLevel > 0 ? line !== "" || runs.length === 0 : runs.length === 0 && !bulleted;
+      // What follows a heading is plain. A text, address or list goes on.
+      const isHeading = block.look.headingLevel > 0 || block.paragraph.isTitle;
+      const isPlain = isHeading && (line !== "" || runs.length === 0);
       const created = this.#createBlock("paragraph", block.sectionIndex, runs);
       const { sourceId, restOf = sourceId } = block.paragraph;
       const origin = isLast && behind.length > 0 && { restOf };

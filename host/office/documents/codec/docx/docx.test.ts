@@ -169,6 +169,35 @@ test("links, notes and fonts stay beside their words when a paragraph is split",
   );
 });
 
+test("a paragraph stays the same where it is cut and pasted, or where another is begun before or behind it", async () => {
+  const parts = partsOf(await readWordSample("footnotes"));
+  const name = "word/document.xml";
+  const stops =
+    '<w:pPr><w:pageBreakBefore/><w:tabs><w:tab w:val="right" w:pos="9000"/></w:tabs></w:pPr>';
+  const clause = (id: number) =>
+    `<w:p>${stops}<w:bookmarkStart w:id="${id}" w:name="c${id}"/><w:r><w:t>Clause ${id}</w:t></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r><w:bookmarkEnd w:id="${id}"/></w:p>`;
+  parts[name] = parts[name]!.replace(/(?<=<w:body>).*(?=<w:sectPr)/s, clause(1) + clause(2));
+  const tree = await parseOfficeDocument(pack(parts));
+  const [first, second] = paragraphsOf(tree);
+  const { sourceId } = second!;
+  tree.sections[0]!.children = [
+    { paragraph: { ...first, text: "", children: undefined } },
+    { paragraph: { ...second, text: "", children: undefined } },
+    { paragraph: { restOf: sourceId, follows: sourceId, text: "Clause 2" } },
+    { paragraph: { follows: sourceId, text: "Clause 1" } },
+  ];
+  const written = partsOf(await generateOfficeDocument(tree))[name]!;
+  const shown = Array.from(
+    written.matchAll(
+      /<w:(p|tab|pageBreakBefore|bookmarkStart|footnoteReference)\b|(?<=<w:t\b[^>]*>)[^<]+/g,
+    ),
+    ([text, element]) => element ?? text,
+  );
+  expect(shown.join(" ")).toBe(
+    "p tab p pageBreakBefore tab p tab bookmarkStart Clause 2 footnoteReference p pageBreakBefore tab bookmarkStart Clause 1 footnoteReference",
+  );
+});
+
 test("a section keeps its page and header when its last paragraph is deleted", async () => {
   const pageSize = { width: 15_840, height: 12_240, orientation: "landscape" };
   const say = (text: string) => ({ paragraph: { text } });

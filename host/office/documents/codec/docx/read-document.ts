@@ -223,6 +223,11 @@ export class ParsedDocument {
     return this.#origins.get(like) as Origin<Node> | undefined;
   }
 
+  /** The paragraph that a new one goes on from. */
+  followedBy({ follows = "" }: Paragraph): Origin<Paragraph> | undefined {
+    return this.#origins.get(follows);
+  }
+
   #remember<Node extends object>(element: XmlElement, fields: Node): Node {
     const sourceId = this.#partPrefix + element.start;
     const node = withoutUndefined({ ...fields, sourceId });

@@ -29,6 +29,9 @@ function cutAtBreaks(markup: string): string[] {
   });
 }
 
+/** What has a name or a remark stays so when a new paragraph is begun before it. */
+const marksBeforeBreak = new RegExp(`^((?:<[^<>]+/>)+)(${paragraphBreak}+)`);
+
 /**
  * What the parts of each split paragraph hold. It is edited as one text with breaks, so that links, notes and
  * pictures stay beside their words.
@@ -53,7 +56,8 @@ export function writeSplitParagraphs(
       ...(properties ? ([[properties, ""]] as const) : []),
       ...replaceRuns(readRuns(element), { children }, closedTextsIn(element)),
     ]);
-    for (const [index, content] of cutAtBreaks(written).entries())
+    const movedOn = written.replace(marksBeforeBreak, "$2$1");
+    for (const [index, content] of cutAtBreaks(movedOn).entries())
       contents.set(parts[index]!, content);
   }
   return contents;

@@ -32,6 +32,8 @@ import { replaceRuns, runsOf, writeRun } from "./write-runs.ts";
 /** A spacer or rule would otherwise add the height of a line of text to its spacing. */
 const smallMark = w("rPr", {}, w("sz", { val: 8 }));
 
+const changeMarks = { ins: "", del: "", moveFrom: "", moveTo: "", rPrChange: "" };
+
 const defaultTableWidth = 9000;
 const plainLine = { style: "single", color: "auto", size: 4 };
 /** For a table that says nothing of its looks, as one inserted in the editor. */
@@ -113,7 +115,7 @@ export function writeParagraph(
       isRightToLeft(runs.map(({ text }) => text).join(""), document.isRightToLeft);
   const markup = {
     ...paragraphProperties(paragraph, document.definitions, isMirrored),
-    ...(!origin && isMirrored && { bidi: w("bidi") }),
+    ...(!origin && { bidi: isMirrored ? w("bidi") : "" }),
     sectPr,
   };
   const isSpacer = paragraph.spacing && paragraph.text === undefined && !paragraph.children;
@@ -125,7 +127,15 @@ export function writeParagraph(
         ? w("hyperlink", { "r:id": document.linkTo(run.link) }, written)
         : written;
     });
-  if (!origin) return w("p", {}, writeProperties("pPr", markup), split ?? newRuns());
+  if (!origin) {
+    const look = lookToFollow(paragraph, document);
+    return w(
+      "p",
+      {},
+      writeProperties("pPr", { ...markup, ...look?.own }, look),
+      split ?? newRuns(),
+    );
+  }
 
   const { element, node } = origin;
   const oldProperties = child(element, "pPr");
@@ -143,6 +153,22 @@ export function writeParagraph(
       ]),
     oldRuns.length === 0 && newRuns(),
   ]);
+}
+
+/** The properties of the paragraph before, without its page break and what somebody has changed there. */
+function lookToFollow(paragraph: Paragraph, document: ParsedDocument) {
+  const { element, node } = document.followedBy(paragraph) ?? {};
+  const properties = child(element, "pPr");
+  if (!properties || !node) return undefined;
+  const isMirrored = isFromRightToLeft(properties);
+  const mark = copyProperties(child(properties, "rPr"), changeMarks);
+  const own = { pageBreakBefore: "", pPrChange: "", rPr: mark };
+  const asRead = {
+    ...paragraphProperties(node, document.definitions, isMirrored),
+    bidi: isMirrored ? w("bidi") : "",
+    ...Object.fromEntries([...Object.keys(own), "sectPr"].map((name) => [name, "replaced"])),
+  };
+  return { element: properties, asRead, own };
 }
 
 /** Signs and figures between words run as these do. */

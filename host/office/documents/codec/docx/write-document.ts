@@ -12,6 +12,7 @@ import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
 import { keepEditedFields, noteFields } from "./bound-fields.ts";
 import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
+import { recogniseMoved } from "./moved-paragraphs.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { writeSplitParagraphs } from "./split-paragraphs.ts";
 import { writeBlocks, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
@@ -21,12 +22,13 @@ const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationshi
 const contentType = (name: string) => officeContentType(`wordprocessingml.${name}+xml`);
 
 export function writeDocument(tree: DocumentTree): Uint8Array {
-  const { title, sections, margins, source, isSealed = !source } = tree;
-  if (!Array.isArray(sections)) throw new Error("It has no list of sections");
+  const { title, margins, source, isSealed = !source } = tree;
+  if (!Array.isArray(tree.sections)) throw new Error("It has no list of sections");
   const archive = source ? OfficePackage.open(source) : emptyDocument();
   const document = new ParsedDocument(archive);
   if (!source) document.definitions.supplyAll();
 
+  const sections = recogniseMoved(tree.sections, document);
   document.isRightToLeft = isMostlyRightToLeft(collectOfficeText(sections).join(" "));
   document.splitParagraphs = writeSplitParagraphs(sections, document);
   const content = sections.map((section, index) =>

@@ -1,0 +1,60 @@
+import type { DocumentSection, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import type { ParsedDocument } from "./read-document.ts";
+import { runsOf } from "./write-runs.ts";
+
+const textOf = (paragraph: Paragraph) =>
+  runsOf(paragraph)
+    .map(({ text }) => text)
+    .join("")
+    .trim();
+
+const paragraphsOf = (sections: DocumentSection[]): Paragraph[] =>
+  sections
+    .flatMap(({ children }) => children ?? [])
+    .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
+
+/**
+ * A paragraph that was cut and pasted comes as a new one with the text of one that is gone. It is that one, so its
+ * notes, links and remarks come along, and references to it still find it.
+ */
+export function recogniseMoved(
+  sections: DocumentSection[],
+  document: ParsedDocument,
+): DocumentSection[] {
+  const paragraphs = paragraphsOf(sections);
+  const old = new Map(
+    paragraphsOf(document.sections).map((each) => [each.sourceId, textOf(each)] as const),
+  );
+  const kept = new Set(
+    paragraphs
+      .filter((each) => textOf(each) || each.hasObjects)
+      .flatMap(({ sourceId, restOf }) => [sourceId, restOf]),
+  );
+  const gone = Map.groupBy(
+    [...old.keys()].filter((id) => old.get(id) && !kept.has(id)),
+    (id) => old.get(id),
+  );
+  const moved = new Map<Paragraph, string | undefined>();
+  for (const each of gone.size > 0 ? paragraphs : []) {
+    const isNew = !each.restOf && !each.hasObjects && !old.get(each.sourceId);
+    const id = isNew ? gone.get(textOf(each))?.shift() : undefined;
+    if (id) moved.set(each, id);
+  }
+  if (moved.size === 0) return sections;
+
+  const left = new Set(moved.values());
+  const identify = (paragraph: Paragraph): Paragraph => {
+    const { sourceId } = paragraph;
+    if (moved.has(paragraph)) return { ...paragraph, sourceId: moved.get(paragraph) };
+    // An empty line may have stayed in the old place.
+    return left.has(sourceId)
+      ? { ...paragraph, sourceId: undefined, follows: sourceId }
+      : paragraph;
+  };
+  return sections.map((section) => ({
+    ...section,
+    children: section.children?.map((block) =>
+      "paragraph" in block ? { paragraph: identify(block.paragraph) } : block,
+    ),
+  }));
+}
