@@ -184,7 +184,7 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
     { paragraph: { ...first, text: "", children: undefined } },
     { paragraph: { ...second, text: "", children: undefined } },
     { paragraph: { restOf: sourceId, follows: sourceId, text: "Clause 2" } },
-    { paragraph: { follows: sourceId, text: "Clause 1" } },
+    { paragraph: { follows: sourceId, text: "Clause 1." } },
   ];
   const written = partsOf(await generateOfficeDocument(tree))[name]!;
   const shown = Array.from(
@@ -194,7 +194,7 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
     ([text, element]) => element ?? text,
   );
   expect(shown.join(" ")).toBe(
-    "p tab p pageBreakBefore tab p tab bookmarkStart Clause 2 footnoteReference p pageBreakBefore tab bookmarkStart Clause 1 footnoteReference",
+    "p tab p pageBreakBefore tab p tab bookmarkStart Clause 2 footnoteReference p pageBreakBefore tab bookmarkStart Clause 1. footnoteReference",
   );
 });
 

@@ -13,9 +13,22 @@ const paragraphsOf = (sections: DocumentSection[]): Paragraph[] =>
     .flatMap(({ children }) => children ?? [])
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
 
+/** From 0 to 1: how much of the longer text is the same at the beginning and the end of both. */
+function likeness(one: string, other: string): number {
+  const [shorter, longer] = [one.length, other.length].toSorted((a, b) => a - b) as [
+    number,
+    number,
+  ];
+  let start = 0;
+  while (start < shorter && one[start] === other[start]) start++;
+  let end = 0;
+  while (end < shorter - start && one.at(-1 - end) === other.at(-1 - end)) end++;
+  return (start + end) / longer;
+}
+
 /**
- * A paragraph that was cut and pasted comes as a new one with the text of one that is gone. It is that one, so its
- * notes, links and remarks come along, and references to it still find it.
+ * A paragraph that was cut and pasted comes as a new one with the text of one that is gone, of which the user may
+ * have changed a word since. It is that one, so its notes, links and remarks come along, and references still find it.
  */
 export function recogniseMoved(
   sections: DocumentSection[],
@@ -30,16 +43,20 @@ export function recogniseMoved(
       .filter((each) => textOf(each) || each.hasObjects)
       .flatMap(({ sourceId, restOf }) => [sourceId, restOf]),
   );
-  const gone = Map.groupBy(
-    [...old.keys()].filter((id) => old.get(id) && !kept.has(id)),
-    (id) => old.get(id),
+  const gone = new Map([...old].filter(([id, text]) => text && !kept.has(id)));
+  const added = paragraphs.filter(
+    (each) => textOf(each) && !each.restOf && !each.hasObjects && !old.get(each.sourceId),
   );
   const moved = new Map<Paragraph, string | undefined>();
-  for (const each of gone.size > 0 ? paragraphs : []) {
-    const isNew = !each.restOf && !each.hasObjects && !old.get(each.sourceId);
-    const id = isNew ? gone.get(textOf(each))?.shift() : undefined;
-    if (id) moved.set(each, id);
-  }
+  for (const least of [1, 0.75])
+    for (const each of gone.size > 0 ? added : []) {
+      if (moved.has(each)) continue;
+      const text = textOf(each);
+      const found = [...gone].find(([, before]) => likeness(before, text) >= least);
+      if (!found) continue;
+      moved.set(each, found[0]);
+      gone.delete(found[0]);
+    }
   if (moved.size === 0) return sections;
 
   const left = new Set(moved.values());

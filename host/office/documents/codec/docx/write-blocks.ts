@@ -144,8 +144,11 @@ export function writeParagraph(
     sectPr: oldSectPr,
   };
   const oldRuns = readOldRuns(origin);
+  // Somebody may have deleted the line, and the user writes into it: it must not join the next one.
+  const mark = runs.some(({ text }) => text) && oldRuns.length === 0 && child(oldProperties, "rPr");
+  const own = mark ? { ...markup, rPr: copyProperties(mark, { del: "" }) } : markup;
   return rewrite(element, {}, [
-    writeProperties("pPr", markup, { element: oldProperties, asRead }),
+    writeProperties("pPr", own, { element: oldProperties, asRead }),
     split ??
       replaceInside(element, [
         ...removal(oldProperties),
