@@ -615,6 +615,12 @@ test.each([
   ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
   ["deleted", "localStorage.removeItem('orders'); save([])"],
   ["lost where the user has gone within the app", "onclick = () => (read(), save([]))"],
+  [
+    "changed as a page began to which the user has gone within the app",
+    `onclick = function commitHookEffectListMount() {
+      save(read().map(({ name }) => ({ name: name + "!" })));
+    }`,
+  ],
 ])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
   const since = Date.now();
   await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);

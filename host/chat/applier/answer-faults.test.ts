@@ -64,6 +64,17 @@ test.each([
   expect((await faultsOf(["src/a.ts", before, after])) !== "").toBe(isLost);
 });
 
+test("of several lists that become one, each is named that nothing reads any more", async () => {
+  const [orders, costs, guests] = ["orders", "costs", "guests"].map(
+    (name) => `localStorage.getItem("${name}");`,
+  );
+  const fault = await faultsOf(
+    ["src/a.ts", `${guests}${orders}`, ""],
+    ["src/b.ts", costs!, 'localStorage.getItem("all")'],
+  );
+  expect(fault).toContain('no longer "orders", "costs".');
+});
+
 const read = 'localStorage.getItem("orders");\n';
 const save = 'localStorage.setItem("orders", all);\n';
 test.each([

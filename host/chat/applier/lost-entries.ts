@@ -72,25 +72,33 @@ export async function describeLostEntries(
   const hadStores = before.some((text) => text.includes("createObjectStore("));
   if (dropped && hadStores && !before.some((text) => text.includes(dropped)))
     return `"${dropped}" deletes what the user has entered. Keep the store, unless they want all of it gone.`;
+  const isElsewhere = async (name: string) =>
+    quotes(await findOtherLines(folder, name, texts), name);
+  const omitElsewhere = async (names: readonly string[]) => {
+    const areElsewhere = await mapConcurrently(names, 4, isElsewhere);
+    return names.filter((_, index) => !areElsewhere[index]);
+  };
   const isLost = (name: string) => !quotes(after, name);
-  const lost = before.flatMap(listStoredNames).find(isLost);
-  if (lost === undefined) return undefined;
+  const lost = [...new Set(before.flatMap(listStoredNames))].filter(isLost);
+  if (lost.length === 0) return undefined;
   const names = [...new Set(after.flatMap(listStoredNames))].filter(
     (name) => !quotes(before, name),
   );
   // A page may also show another list from now on, which the app has already.
-  const areKnown = await mapConcurrently(names, 4, async (name) =>
-    quotes(await findOtherLines(folder, name, texts), name),
-  );
-  const added = names.filter((_, index) => !areKnown[index]).map((name) => `"${name}"`);
-  if (added.length > 0)
-    return `The app now reads ${added.join(", ")} from the browser's storage, and no longer "${lost}". If that has only got a new name, the user would find none of their entries: go on with "${lost}", and read the former form, too.`;
+  const added = await omitElsewhere(names);
+  if (added.length > 0) {
+    // Several lists may have become one.
+    const gone = await omitElsewhere(lost);
+    const [now, former] = [added, gone.length > 0 ? gone : lost].map((all) =>
+      all.map((name) => `"${name}"`).join(", "),
+    );
+    return `The app now reads ${now} from the browser's storage, and no longer ${former}. If that has only got a new name, the user would find none of their entries: go on with ${former}, and read the former form, too.`;
+  }
   const forgotten = texts
     .filter((text) => holdsList.test(text.after) && !loads.test(text.after))
     .flatMap((text) => listStoredNames(text.before))
     .find(isLost);
-  return forgotten !== undefined &&
-    !quotes(await findOtherLines(folder, forgotten, texts), forgotten)
+  return forgotten !== undefined && !(await isElsewhere(forgotten))
     ? `The app no longer reads "${forgotten}" from the browser's storage, so the user finds none of their entries there, and loses new ones with the next reload. Go on with "${forgotten}", unless the list has to go.`
     : undefined;
 }

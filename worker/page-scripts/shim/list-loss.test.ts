@@ -75,10 +75,10 @@ test.each([
 });
 
 test.each([
-  [store(items), store(items.slice(0, 1)), "Ben Ott"],
+  [store(items), store(items.slice(0, 1)), "Ben Ott, 2027-02-07T10:00:00.000Z, work"],
   [[{ id: "a-few", day: "2027-01-05T10:00:00.000Z", kg: 80 }], [], "2027-01-05T10:00:00.000Z, 80"],
   ["Call Anna on Monday", "", "Call Anna on Monday"],
-  [["Anna", "Ben"].map((name) => ({ state: "open", name })), [], "Anna"],
+  [["Anna", "Ben"].map((name) => ({ state: "open", name })), [], "open, Anna"],
   [
     { 3: [{ id: 9, day: "2027-01-05", eggs: 77 }] },
     [{ id: 1, day: "2027-01-05", eggs: 412 }],

@@ -96,7 +96,7 @@ function rowsIn(stored: unknown, isInRow = false): string[] {
 }
 
 /** Those that hold no others: a board needs no columns once each of its cards has a state. */
-const countEntries = (stored: string): number =>
+export const countEntries = (stored: string): number =>
   rowsIn(stored).filter((row) => rowsIn(row, true).length === 0).length;
 
 /** The words and numbers of all entries, which stay the same when several fields or lists become one. */
@@ -134,7 +134,7 @@ export const listTexts = (stored: string): string =>
     .filter((text) => !String(text).startsWith("data:"))
     .join(", ");
 
-/** One of the entries that are gone: by its own words, or by all that it has, without ids and times in milliseconds. */
+/** One of the entries that are gone: all that it has, without ids, photos and times in milliseconds. */
 export function describeLost(former: string, value: string): string {
   const lost = findLost(former, value);
   const all = entriesIn(former);
@@ -142,10 +142,15 @@ export function describeLost(former: string, value: string): string {
   const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry)) ?? lost[0];
   const known = new Set(entriesIn(value, true));
   const rows = rowsIn(former).map((row) => entriesIn(JSON.parse(row), true));
-  const gone = rows.find((row) => row.some((entry) => !known.has(entry))) ?? rows[0] ?? [former];
+  const gone = rows.findLast((row) => row.some((entry) => entry === own)) ??
+    rows.find((row) => row.some((entry) => !known.has(entry))) ??
+    rows[0] ?? [former];
   const isReadable = (entry: Leaf) =>
-    entry && entry !== true && !(typeof entry === "number" && entry > 1e11);
-  const text = String(own ?? gone.filter(isReadable).join(", "));
+    entry &&
+    entry !== true &&
+    !(typeof entry === "number" && entry > 1e11) &&
+    !String(entry).startsWith("data:");
+  const text = gone.filter(isReadable).join(", ");
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
 

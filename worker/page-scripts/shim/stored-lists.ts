@@ -15,6 +15,7 @@ import {
 } from "./kept-entries.ts";
 import {
   beginsAnew,
+  countEntries,
   describeLost,
   hasEntries,
   listTexts,
@@ -22,7 +23,7 @@ import {
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
-import { isModuleRun, isSecondRun } from "./running-code.ts";
+import { isComponentRun, isModuleRun, isSecondRun } from "./running-code.ts";
 import { hasDraft, keepFieldsOfUpdate, noteSaving } from "./typed-fields.ts";
 
 /** An app saves what it begins with, and then what it has loaded. Some pretend to load for a second. */
@@ -113,8 +114,13 @@ export function keepStoredLists(): void {
     const isFirst = !saved.has(key);
     saved.add(key);
     if (former === value) return;
-    const isOfCode = usedAt <= updatedAt();
-    if (!isOfCode && timer) judge();
+    const isUsed = usedAt > updatedAt();
+    if (isUsed && timer) judge();
+    // A page to which he has gone within the app may begin by changing entries, such as all prices. What it adds may be
+    // his: a link may add what it stands beside.
+    const isOfPage = isUsed && isFirst && newlyRead.has(key) && isComponentRun();
+    const isAdded = countEntries(value ?? "") > countEntries(former ?? "");
+    const isOfCode = !isUsed || (isOfPage && !isAdded);
     const noteOnce = (name: string, one: () => Note) => {
       if (!noted.has(name)) note(one());
       noted.add(name);
@@ -133,7 +139,7 @@ export function keepStoredLists(): void {
       noteOnce(`ongoing ${key}`, () => ({ at, key, isOfCode, isOngoing: true }));
     // Later, an app that nobody uses does its own work, such as to take away old orders.
     if (isOfCode && isBeginning()) judgeLater();
-    if (!isOfCode && isFirst && former && value && losesUnseen(key, former, value)) {
+    if (isUsed && isFirst && former && value && (isOfPage || losesUnseen(key, former, value))) {
       replaced = note({ at, entries: readStorage(), key, isOfCode: true, isBack });
       judgeLater();
     }
