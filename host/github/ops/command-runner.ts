@@ -8,6 +8,7 @@ import {
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
 import { gitErrorCodeOf } from "#host/git/errors.ts";
 import { isMergeInProgress, isRebaseInProgress } from "#host/git/merges.ts";
+import { assertNoAnswerBegun } from "#host/chat/turns/running-streams.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { readPosition } from "#host/git/position.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
@@ -87,6 +88,8 @@ export class GitHubOpsCommandRunner {
     const tree = await readTree();
     let note: string | void;
     try {
+      // Else it would first wait for a command of the agent.
+      if (op.type === "switch") assertNoAnswerBegun(this.#appId, "switch branches");
       if (endsPreview(op)) await this.#services.returnToBranch(this.#appId);
       note = await this.#holding(claimsOf(this.#appId, op.type), () =>
         performGitHubOp(this.#appId, op),

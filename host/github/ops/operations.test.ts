@@ -9,6 +9,8 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { loadApp } from "#host/apps/app-records.ts";
+import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
+import { beginStream } from "#host/chat/turns/running-streams.ts";
 import { ownAuthor } from "#host/git/commit-author.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -645,6 +647,21 @@ test("of two windows the first one acts and is told of the failure; a deletion w
   ]);
   expect(host.window.received("toast:error")).toHaveLength(toastsBefore);
   expect(asking.received(distributedMachineEvents.disposed.channel)).toHaveLength(1);
+});
+
+test("a switch is refused at once while an answer runs a command", async () => {
+  const { app, ops } = await linkedApp();
+  const answer = beginStream(host.addChat(app.id));
+  answer.startedInAppId = app.id;
+  const { promise: command, resolve: endCommand } = Promise.withResolvers<void>();
+  const claims = { appId: app.id, operation: "command", resources: claimsOfUnknownWork };
+  const running = appOperationCoordinator.run(claims, () => command);
+  expect(await ops.run({ type: "switch", branch: "main" })).toMatchObject(
+    failed("Stop it or wait"),
+  );
+  answer.finish();
+  endCommand();
+  await running;
 });
 
 test("a switch of the branch reaches the app's cloud sandbox", async () => {
