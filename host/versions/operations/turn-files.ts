@@ -11,7 +11,8 @@ import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
-import { selectIgnored } from "#host/git/keep-ignored.ts";
+import { isIgnoreFile } from "#host/git/ignored-files.ts";
+import { keepingIgnored, selectIgnored } from "#host/git/keep-ignored.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
 import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
@@ -157,19 +158,24 @@ export async function takeBackFiles(
     throw conflictError(message);
   }
   const busy: string[] = [];
-  const carry = async () => {
-    const end = await carryOut(path, reversal);
-    busy.push(...end.busy);
-    return end.changed;
-  };
   const places = steps.map((step) => step.path);
+  const isVersioned = hasVersions(appId, path);
+  const carry = async () => {
+    let changed: string[] = [];
+    const work = async () => {
+      const end = await carryOut(path, reversal);
+      busy.push(...end.busy);
+      changed = end.changed;
+    };
+    await (isVersioned && places.some(isIgnoreFile) ? keepingIgnored(path, work) : work());
+    return changed;
+  };
   // A workbook that is open elsewhere would keep what the answer did, and no other undo would come for it.
   const ofOtherUsers = new Set(await listOfOtherUsers(path, places));
   await assertCanReplace(
     path,
     places.filter((file) => !ofOtherUsers.has(file)),
   );
-  const isVersioned = hasVersions(appId, path);
   const describeStore = await keepStore(path);
   const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
   // Whoever stages what he approves of, and undoes the next answer, commits the former later. Only what

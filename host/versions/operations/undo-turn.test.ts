@@ -118,6 +118,15 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   expect((await redo()).message).toContain("no answer to bring back");
 });
 
+test("what only the rules of an undone answer ignored stays out of the next version", async () => {
+  const { app, undo, agentWrites, buildWrites } = await setUp({ ".gitignore": "dist\n" });
+  await agentWrites(".gitignore", "dist\norders.csv\n");
+  app.write({ "orders.csv": "Ali" });
+  await undo();
+  await buildWrites("page.txt", "two\n");
+  expect(app.git("ls-files")).toBe(".gitignore\npage.txt");
+});
+
 test("with a file that can't be replaced, an undo leaves all as it is, and can be tried again", async () => {
   const { chat, read, undo, buildWrites } = await setUp();
   await buildWrites("page.txt", "two\n", formatResponseTag("write", { path: "open.txt" }, "two"));
