@@ -27,3 +27,18 @@ test.each([
   expect([app.read(".gitignore"), app.read("customers.csv")]).toEqual(["", "Ali"]);
   expect(app.git("status", "--porcelain", "--untracked-files")).not.toContain("customers.csv");
 });
+
+test("new files go into a folder of the other branch, and its own rules count again on the first", async () => {
+  app.commit({ ".gitignore": "docs/\nexports/\n" });
+  app.git("checkout", "--quiet", "-b", "theirs");
+  app.commit({ ".gitignore": "", "docs/guide.md": "" });
+  app.git("checkout", "--quiet", "main");
+  app.write({ "docs/draft.md": "", "exports/july.csv": "Ali" });
+
+  await gitCheckout({ path: app.path, ref: "theirs" });
+  app.write({ "docs/new.md": "", "exports/august.csv": "Eva" });
+  expect(app.git("status", "--porcelain", "--untracked-files")).toBe("?? docs/new.md");
+  await gitCheckout({ path: app.path, ref: "main" });
+  app.write({ ".gitignore": "docs/\n" });
+  expect(app.git("status", "--porcelain")).toContain("?? exports/");
+});

@@ -1,3 +1,6 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { sharedGitFolderOf } from "./git-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
 
@@ -16,6 +19,12 @@ export async function selectIgnored(
 /** Without the rules that hold for all projects, ours among them. */
 const byProject = ["-c", "core.excludesFile="];
 
+/** What lies there and was ignored before, while the version that is checked out has no rule for it. */
+const keptRules = (path: string) =>
+  new LocalExcludes(path, "Ignored before another version was checked out");
+
+export const hasKeptRules = async (path: string) => (await keptRules(path).read()).length > 0;
+
 /**
  * Runs a step that may replace `.gitignore`, and may fail after that. What was ignored before stays so: it
  * may be secret, and the next version would hold it. Returns the files and folders that no rule of the
@@ -33,10 +42,47 @@ export async function keepingIgnored(path: string, step: () => Promise<void>): P
   try {
     await step();
   } finally {
-    const known = await selectIgnored(path, ignored, [...byProject, "check-ignore"]);
-    forgotten = ignored.filter((file) => !known.has(file));
-    const excludes = new LocalExcludes(path, "Ignored before another version was checked out");
-    await excludes.add(forgotten.map(toExcludeRule));
+    const excludes = keptRules(path);
+    const former = new Set(await excludes.read());
+    const files = await sparingNewFiles(path, await selectForgotten(path, ignored, former));
+    const rules = files.map(toExcludeRule);
+    // A rule that the project has again is its own to remove. Other worktrees may need ours still.
+    const isShared = existsSync(join(sharedGitFolderOf(path), "worktrees"));
+    await (isShared ? excludes.add(rules) : excludes.write(rules));
+    forgotten = files.filter((_, index) => !former.has(rules[index]!));
   }
   return forgotten;
+}
+
+/** Which of the files git would not ignore without these rules of ours. */
+async function selectForgotten(
+  path: string,
+  files: readonly string[],
+  ours: ReadonlySet<string>,
+): Promise<string[]> {
+  if (files.length === 0) return [];
+  const args = [...byProject, "check-ignore", "--verbose", "-z", "--stdin"];
+  const { stdout } = await runGit(args, path, { stdin: files.join("\0") });
+  const fields = stdout.split("\0");
+  const known = new Set<string>();
+  for (let i = 0; i + 3 < fields.length; i += 4) {
+    const [source = "", , rule = "", file = ""] = fields.slice(i, i + 4);
+    const isOurs = source.endsWith("info/exclude") && ours.has(rule);
+    if (!isOurs && !rule.startsWith("!")) known.add(file);
+  }
+  return files.filter((file) => !known.has(file));
+}
+
+/**
+ * Of a folder that has files in this version, names only what lies there beside them: new ones belong to the
+ * project, too.
+ */
+async function sparingNewFiles(path: string, files: readonly string[]): Promise<string[]> {
+  if (!files.some((file) => file.endsWith("/"))) return [...files];
+  const args = ["ls-files", "--others", "--directory", "-z"];
+  const others = (await readGit(args, path, "Failed to list new files")).split("\0");
+  return files.flatMap((file) => {
+    const inside = file.endsWith("/") ? others.filter((other) => other.startsWith(file)) : [];
+    return inside.length > 0 ? inside : file;
+  });
 }

@@ -12,7 +12,7 @@ import { assertReplaceable } from "./replaceable.ts";
 import { GitErrorCode, GitStateError } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
-import { keepingIgnored } from "./keep-ignored.ts";
+import { hasKeptRules, keepingIgnored } from "./keep-ignored.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
 import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
@@ -130,7 +130,8 @@ export async function tryCheckout(path: string, ref: string): Promise<string[]> 
   const move = () => tryMove({ path, version: ref }, args, failure, { isDone, withHooks: true });
   // To list what is ignored takes long in a large project, and most checkouts change no rule.
   const rules = ["diff-tree", "-r", "--quiet", "HEAD", safeRef(ref), "--", ":(glob)**/.gitignore"];
-  if ((await runGit(rules, path)).exitCode === 0) return move();
+  const haveSameRules = (await runGit(rules, path)).exitCode === 0;
+  if (haveSameRules && !(await hasKeptRules(path))) return move();
   let inTheWay: string[] = [];
   await keepingIgnored(path, async () => {
     inTheWay = await move();
