@@ -37,11 +37,11 @@ export function reachRemote({ url, name, token }: Remote) {
 }
 
 /** Learns of all branches, and forgets those that are gone, or that another repository had. */
-export async function gitFetch(from: Remote): Promise<void> {
+export async function gitFetch(from: Remote, signal?: AbortSignal): Promise<void> {
   const { remote, env } = reachRemote(from);
   const args = ["fetch", "--prune", "--no-prune-tags", remote];
   try {
-    await runGitChecked(args, from.path, "Failed to fetch from remote", { env });
+    await runGitChecked(args, from.path, "Failed to fetch from remote", { env, signal });
   } catch (error) {
     // Git looks there only once it has fetched the project. What is missing then stays at its commit.
     if (!/^Errors during submodule fetch:/m.test(errorMessage(error))) throw error;

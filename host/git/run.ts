@@ -34,6 +34,8 @@ export interface GitRunOptions {
   stdin?: string | Uint8Array;
   /** For what the user himself does, as at a terminal. Nothing else runs the hooks of a project. */
   withHooks?: boolean;
+  /** Ends what only reads or fetches. */
+  signal?: AbortSignal | undefined;
 }
 
 /** Git could not be started, was ended by a signal, or printed more than it may. */

@@ -72,9 +72,12 @@ export async function mergeAppBranch(appId: number, branch: string): Promise<str
   });
 }
 
+/** Git itself would wait for minutes where a network answers nothing, and the branch may be here already. */
+const patienceMs = 20_000;
+
 async function tryFetch(appId: number): Promise<boolean> {
   try {
-    await fetchFromGitHub(appId);
+    await fetchFromGitHub(appId, AbortSignal.timeout(patienceMs));
     return true;
   } catch (error) {
     log.warn(`Could not fetch before a merge: ${errorMessage(error)}`);

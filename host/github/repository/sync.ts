@@ -74,8 +74,8 @@ export async function pullFromGitHub(appId: number): Promise<void> {
   await pull(appId, await followCurrentBranch(appId, "pull"));
 }
 
-export async function fetchFromGitHub(appId: number): Promise<void> {
-  await gitFetch(await reachLink(appId));
+export async function fetchFromGitHub(appId: number, signal?: AbortSignal): Promise<void> {
+  await gitFetch(await reachLink(appId), signal);
 }
 
 export async function rebaseOntoRemote(appId: number): Promise<void> {
