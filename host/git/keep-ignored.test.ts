@@ -42,3 +42,14 @@ test("new files go into a folder of the other branch, and its own rules count ag
   app.write({ ".gitignore": "docs/\n" });
   expect(app.git("status", "--porcelain")).toContain("?? exports/");
 });
+
+test("thousands of uploads need one rule", async () => {
+  app.commit({ ".gitignore": "uploads/*\n", "uploads/.gitkeep": "" });
+  app.git("checkout", "--quiet", "-b", "theirs");
+  app.commit({ ".gitignore": "" });
+  app.git("checkout", "--quiet", "main");
+  app.write(Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`uploads/${n}.png`, ""])));
+  for (const ref of ["theirs", "main", "theirs"]) await gitCheckout({ path: app.path, ref });
+  expect(app.git("status", "--porcelain")).toBe("");
+  expect(app.read(".git/info/exclude")).toContain(":\n/uploads/*.png\n#");
+});

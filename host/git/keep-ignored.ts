@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import { sharedGitFolderOf } from "./git-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
@@ -45,13 +45,26 @@ export async function keepingIgnored(path: string, step: () => Promise<void>): P
     const excludes = keptRules(path);
     const former = new Set(await excludes.read());
     const files = await sparingNewFiles(path, await selectForgotten(path, ignored, former));
-    const rules = files.map(toExcludeRule);
+    const rules = toRules(files);
     // A rule that the project has again is its own to remove. Other worktrees may need ours still.
     const isShared = existsSync(join(sharedGitFolderOf(path), "worktrees"));
     await (isShared ? excludes.add(rules) : excludes.write(rules));
-    forgotten = files.filter((_, index) => !former.has(rules[index]!));
+    forgotten = files.filter((file) => !former.has(toExcludeRule(file)));
   }
   return forgotten;
+}
+
+const fewFiles = 500;
+
+/** Git compares each file with each rule: with one for each of many uploads, it would compute for minutes. */
+function toRules(files: readonly string[]): string[] {
+  const alike = Map.groupBy(files, (file) => {
+    const { dir, ext } = posix.parse(file);
+    return `${toExcludeRule(dir && `${dir}/`)}*${toExcludeRule(ext).slice(1)}`;
+  });
+  return [...alike].flatMap(([rule, some]) =>
+    some.length <= fewFiles || rule === "/*" ? some.map(toExcludeRule) : rule,
+  );
 }
 
 /** Which of the files git would not ignore without these rules of ours. */
