@@ -1,6 +1,8 @@
 // The generated file that says which Supabase project an app's pages work with.
 import { join } from "node:path";
+import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
+import { mapEnvText, parseEnvFile } from "#host/apps/env-file.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
@@ -94,11 +96,32 @@ async function commitChange(file: { path: string; filepath: string }, message: s
   }
 }
 
+function isOfOther(url: string, { supabaseProjectId }: AppOnProject): boolean {
+  const id = projectIdOfUrl(url);
+  return id !== undefined && id !== supabaseProjectId;
+}
+
 /** The client file, if it names another project than this one. A domain of the user's own may be either. */
-async function findClientOfOther({ appPath, supabaseProjectId }: AppOnProject) {
-  const client = await readClientFile(appPath);
-  const id = client?.url && projectIdOfUrl(client.url);
-  return id && id !== supabaseProjectId ? { client, id } : undefined;
+async function findClientOfOther(project: AppOnProject) {
+  const client = await readClientFile(project.appPath);
+  return client?.url && isOfOther(client.url, project) ? client : undefined;
+}
+
+/** Imported apps often have both values in these, whatever they call them. */
+const variableFiles = ["", ".development", ".production"].flatMap((mode) => [
+  `.env${mode}`,
+  `.env${mode}.local`,
+]);
+const keyName = /SUPABASE\w*(?:ANON|PUBLISHABLE)/i;
+
+/** Returns the files in which a variable names another project, with those that may hold its key. */
+async function findVariablesOfOther(project: AppOnProject) {
+  const read = (name: string) => readProjectText(project.appPath, name).catch(() => null);
+  const files = await Promise.all(
+    variableFiles.map(async (name) => ({ name, text: (await read(name)) ?? "" })),
+  );
+  const variables = files.flatMap(({ text }) => parseEnvFile(text));
+  return variables.some(({ value }) => isOfOther(value, project)) ? files : [];
 }
 
 /**
@@ -106,19 +129,32 @@ async function findClientOfOther({ appPath, supabaseProjectId }: AppOnProject) {
  * would go on changing what the customers of the original have there.
  */
 export async function pointClientAt(project: AppOnProject): Promise<void> {
-  const other = await findClientOfOther(project);
+  const { appPath, supabaseProjectId } = project;
+  const client = await findClientOfOther(project);
+  const files = await findVariablesOfOther(project);
   // A key that comes from elsewhere would not fit the other address.
-  if (!other?.client.key) return;
-  const next = {
-    url: supabaseProjectUrl(project.supabaseProjectId),
-    key: await getSupabasePublishableKey(project),
+  const changesClient = client?.key !== undefined;
+  if (!changesClient && files.length === 0) return;
+  const url = supabaseProjectUrl(supabaseProjectId);
+  const key = await getSupabasePublishableKey(project);
+
+  const change = (entry: EnvVar): EnvVar => {
+    if (isOfOther(entry.value, project)) return { ...entry, value: url };
+    return keyName.test(entry.key) ? { ...entry, value: key } : entry;
   };
-  await changeClientFile(project.appPath, other.client, next, "Connected another Supabase project");
+  for (const { name, text } of files) {
+    const changed = mapEnvText(text, change);
+    if (changed === text) continue;
+    await appOperationCoordinator.claimFiles(() => writeProjectFile(appPath, name, changed));
+    scheduleCloudSandboxSync({ appPath, changedPaths: [name] });
+  }
+  const message = "Connected another Supabase project";
+  if (changesClient) await changeClientFile(appPath, client, { url, key }, message);
 }
 
 /** For a version from before the app was connected to its present project. */
 export async function describeClientOfOther(project: AppOnProject): Promise<string | null> {
-  const other = await findClientOfOther(project);
-  if (!other) return null;
-  return `This version works with the Supabase project ${other.id}, not with the one that the app is connected to now. What you enter goes there until your next prompt puts that right.`;
+  const url = (await findClientOfOther(project))?.url;
+  if (!url) return null;
+  return `This version works with the Supabase project ${projectIdOfUrl(url)}, not with the one that the app is connected to now. What you enter goes there until your next prompt puts that right.`;
 }

@@ -377,6 +377,14 @@ test("an app's pages work with the project that it is connected to", async () =>
   const ownDomain = "https://data.example.com";
   expect(await connect(ownDomain, project.id)).toBe(clientOf(ownDomain));
 
+  const variables = (id: string, key: string) =>
+    `# Ours\nNEXT_PUBLIC_SUPABASE_URL=${supabaseProjectUrl(id)}\nSUPABASE_ANON_KEY=${key}\nMAIL_KEY=mine\n`;
+  app.write({ ".env": variables(project.id, "old") });
+  await connect(ownDomain, other.id);
+  const text = readFileSync(join(app.folder, ".env"), "utf8");
+  expect(text).toBe(variables(other.id, "sb_publishable_trial"));
+  await connect(ownDomain, project.id);
+
   server.script(/api-keys/, () => new Response(null, { status: 503 }));
   await expect(connect(supabaseProjectUrl(project.id), other.id)).rejects.toThrow("503");
   expect(loadApp(app.id).supabaseProjectId).toBe(project.id);
