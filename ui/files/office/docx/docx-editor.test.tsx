@@ -310,6 +310,37 @@ test("who replaces the text of a cell keeps its pictures, and takes back a paste
   await expect.poll(() => written).toEqual(documentOf(tableOf(name, stamp())));
 });
 
+test("a pasted line keeps its bold words, and is taken back also when it was the first edit", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const data = documentOf({ paragraph: { sourceId: "1", text: "Between " } });
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={13} filePath="lease.docx" />);
+  await page.getByText("Between").click();
+  await userEvent.keyboard("{End}");
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "the Tenant and");
+  clipboardData.setData("text/html", "<span>the </span><b style='color:red'>Tenant</b> and");
+  const paste = () =>
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  paste();
+  await expect.element(page.getByText("Tenant")).toBeVisible();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  await expect.poll(() => document.querySelector("[data-area]")?.textContent).toBe("Between ");
+  paste();
+  await button("Save").click();
+  const children = [{ text: "Between the " }, { text: "Tenant", bold: true }, { text: " and" }];
+  await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
+});
+
 test("a Hebrew sentence that begins with a Latin name runs from right to left", async () => {
   const host = new TestHost();
   const texts = ["חוזה שכירות", "IBM משלמת ל-Dell"];

@@ -106,7 +106,6 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
   function format(command: string) {
     if (!focusedArea?.isConnected) return;
     focusedArea.focus();
-    session.noteCaret(focusedId!);
     runEditingCommand(command);
   }
 

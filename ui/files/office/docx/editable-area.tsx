@@ -1,19 +1,26 @@
 import { type ClipboardEvent, type ComponentProps, useCallback } from "react";
 import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { cn } from "#ui/kit/cn.ts";
+import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
 import type { Areas } from "./write-document.ts";
 
-/** Edits as the user's own typing does. */
-export const runEditingCommand = (command: string, value?: string) =>
+/** Edits as the user's own typing does, for which the browser alone says nothing before. */
+export function runEditingCommand(command: string, value?: string): void {
+  document.activeElement?.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
   document.execCommand(command, false, value);
+}
 
-/** Foreign markup would show what the file cannot keep. */
+/** Foreign markup would show what the file cannot keep. Of a line, what is bold and the like stays so. */
 export function pasteAsText(event: ClipboardEvent): void {
   event.preventDefault();
-  runEditingCommand(
-    "insertText",
-    event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n"),
-  );
+  const { clipboardData } = event;
+  const text = clipboardData.getData("text/plain").replace(/\r\n?/g, "\n");
+  const page = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
+  const children = readRuns(page.body.childNodes);
+  const isFormatted = children.some((run) => Object.keys(run).length > 1);
+  if (isFormatted && textOf({ children }) === text)
+    runEditingCommand("insertHTML", paragraphToHtml({ children }));
+  else runEditingCommand("insertText", text);
 }
 
 interface EditableAreaProps extends ComponentProps<"div"> {

@@ -170,7 +170,9 @@ export class DocumentSession extends EditSession<DocumentState> {
 
   /** To be called after an area changed. Letters of one word are one edit. */
   noteTyping(areaId: string, { inputType = "", data = "" }: Partial<InputEvent> = {}): void {
-    const isTyping = /^(insertText|insertCompositionText|delete\w+)$/.test(inputType);
+    // What is pasted comes as a longer text.
+    const isLetter = inputType === "insertText" && data?.length === 1;
+    const isTyping = isLetter || /^(insertCompositionText|delete\w+)$/.test(inputType);
     const typing = isTyping ? `${inputType} ${areaId}` : undefined;
     const { typing: earlier, after, before } = this.present;
     const isSamePlace = JSON.stringify(after) === JSON.stringify(this.#caret);
