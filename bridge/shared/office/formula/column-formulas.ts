@@ -16,6 +16,7 @@ import {
   type Grid,
   isFormulaText,
   type PlacedCell,
+  placeCells,
   type SheetCell,
   type SheetModel,
 } from "./sheet.ts";
@@ -80,34 +81,40 @@ export function continueColumn(
 
 /**
  * The formulas that a list has for a new entry, once its first figure is typed that they read: other spreadsheet
- * programs go on with what two rows beside it have as well, and else a total would leave the entry out. A balance reads
- * the row before, and would have to be read by the next one: it is left to the user.
+ * programs go on with what two rows beside it have as well, and else a total would leave the entry out. So would the
+ * closing balance of a cash book, unless the next balance goes on from that of the entry.
  */
 export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   const { row } = typed;
   const entry = grid[row] ?? [];
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
   const known = new Set([typed.col]);
-  return entry.flatMap((cell, col) => {
+  const formulas = entry.flatMap((cell, col) => {
     const besideAt = (distance: number) => cellAt(grid, { row: row + distance, col });
-    const beside = [-1, 1].find((distance) => isFormula(besideAt(distance)));
-    if (!beside || cell.text !== "") return [];
-    const model = besideAt(beside);
-    const { text, plain } = shiftCell(model, -beside, 0);
-    const isLike = (distance: number) => shiftCell(besideAt(distance), -distance, 0).text === text;
-    if ([-2, -1, 1, 2].filter(isLike).length < 2) return [];
-    const before = inputsOf(formulaIn(model));
-    const moved = findInputs(formulaIn({ text, plain })).references.filter(
-      (reference) => !before.includes(JSON.stringify(reference)),
+    if (cell.text !== "" || ![-1, 1].some((distance) => isFormula(besideAt(distance)))) return [];
+    // The next balance still passes the entry over, and the first one of a list goes on from no other.
+    const others = [-1, 1, -2, 2, 3].map((distance) => shiftCell(besideAt(distance), -distance, 0));
+    const model = others.find(
+      (other, index) =>
+        isFormula(other) && others.slice(index + 1).some(({ text }) => text === other.text),
     );
-    if (!moved.every(({ range }) => range.minRow === row && range.maxRow === row)) return [];
-    const columns = moved.flatMap(({ range }) => positionsIn(range).map((each) => each.col));
+    if (!model) return [];
+    const { text, plain, style } = model;
+    const inputs = findInputs(formulaIn(model)).references.filter(({ sheet }) => sheet === null);
+    const own = inputs.filter(({ range }) => range.minRow === row && range.maxRow === row);
+    const columns = own.flatMap(({ range }) => positionsIn(range).map((each) => each.col));
     const isNew = columns.every((each) => (entry[each]?.text ?? "") === "");
     if (!isNew || !columns.some((each) => known.has(each))) return [];
     known.add(col);
-    const { style = model.style, loaded } = cell;
-    return [{ row, col, cell: { text, plain, style, loaded } }];
+    return [{ row, col, cell: { text, plain, style: cell.style ?? style, loaded: cell.loaded } }];
   });
+  const filled = placeCells(grid, formulas);
+  const joined = findPassed(filled, row).flatMap(({ at, joined: formula }) =>
+    formulas.some(({ col }) => col === at.col)
+      ? [{ ...at, cell: { ...cellAt(grid, at), text: formula, plain: undefined } }]
+      : [],
+  );
+  return [...formulas, ...joined];
 }
 
 interface Follower {
@@ -136,3 +143,9 @@ export const findPassing = (grid: Grid, { row, read, next }: Follower, others: [
       ? { at: { row, col }, text, joined }
       : [];
   });
+
+/** The formulas beside a new row that go on from the one behind it. */
+export const findPassed = (grid: Grid, row: number) => [
+  ...findPassing(grid, { row: row + 1, read: row - 1, next: row }, [row + 2, row]),
+  ...findPassing(grid, { row: row - 1, read: row + 1, next: row }, [row - 2, row]),
+];

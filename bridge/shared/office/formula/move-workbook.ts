@@ -17,7 +17,7 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
-import { continueColumn, findPassing, readsRow } from "./column-formulas.ts";
+import { continueColumn, findPassed, readsRow } from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
@@ -136,11 +136,7 @@ function emptyLastRow(
  * repeats a rate of the row before stays: another one may hold for the new entry alone.
  */
 function joinBalances(grid: Grid, at: number, tables: readonly CellRange[]): PlacedCell[] {
-  const passing = [
-    ...findPassing(grid, { row: at + 1, read: at - 1, next: at }, [at + 2, at]),
-    ...findPassing(grid, { row: at - 1, read: at + 1, next: at }, [at - 2, at]),
-  ];
-  return passing.flatMap(({ at: place, joined }) => {
+  return findPassed(grid, at).flatMap(({ at: place, joined }) => {
     const isInTable = tables.some((entries) =>
       [place.row, at].every((row) => isInRange(entries, { ...place, row })),
     );

@@ -80,15 +80,25 @@ test("a new entry of a plain list is counted, and what the user has left out sta
     for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
   session.setText({ row: 1, col: 3 }, "");
   session.setText({ row: 1, col: 0 }, "4");
-  insertRow(session, 4, 3);
-  session.setText({ row: 4, col: 0 }, "5");
-  session.setText({ row: 4, col: 1 }, "20");
   expect(session.values[1]?.slice(0, 5)).toEqual([4, 10, 40, null, 40]);
-  expect(session.values[4]?.slice(0, 5)).toEqual([5, 20, 100, 200, null]);
-  insertRow(session, 1, 1);
-  session.setText({ row: 1, col: 1 }, "7");
-  session.setText({ row: 1, col: 0 }, "1");
-  expect(session.values[6]?.[2]).toBe(227);
+  const insert = (row: number, pieces: string, price: string) => {
+    insertRow(session, row, row - 1);
+    session.setText({ row, col: 0 }, pieces);
+    session.setText({ row, col: 1 }, price);
+  };
+  insert(4, "5", "20");
+  insert(3, "1", "7");
+  insert(2, "1", "3");
+  expect(session.values.slice(1, 8).map((cells) => [cells[2], cells[4]])).toEqual([
+    [40, 40],
+    [3, 43],
+    [30, 73],
+    [7, 80],
+    [50, 130],
+    [100, 230],
+    [230, null],
+  ]);
+  expect(session.values[6]?.[3]).toBe(200);
 });
 
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
