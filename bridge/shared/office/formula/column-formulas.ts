@@ -117,6 +117,27 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   return [...formulas, ...joined];
 }
 
+const readOtherRow = (formula: string, read: number, next: number) =>
+  rewriteReferences(formula, (reference) => {
+    const { prefix, from: cell, to: end } = reference;
+    const isRead = !prefix && !end && cell.row?.at === read && !cell.row.mark;
+    return isRead ? { ...reference, from: { ...cell, row: { at: next, mark: "" } } } : reference;
+  });
+
+/** The balances that go on from a row that is to be deleted, as they go on from the one behind it. */
+export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
+  [1, -1].flatMap((step) =>
+    (grid[row + step] ?? []).flatMap((cell, col) => {
+      const { text } = cell;
+      const isBalance =
+        isFormulaText(text) &&
+        readsCell(text, { row, col }) &&
+        shiftCell(cellAt(grid, { row, col }), step, 0).text === text;
+      const joined = { ...cell, text: readOtherRow(text, row, row - step), plain: undefined };
+      return isBalance ? [{ row: row + step, col, cell: joined }] : [];
+    }),
+  );
+
 interface Follower {
   row: number;
   /** The row from which it goes on, and the new one that is next to it now. */
@@ -130,11 +151,7 @@ export const findPassing = (grid: Grid, { row, read, next }: Follower, others: [
     const [further, ...rest] = others.map(
       (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
     );
-    const moved = rewriteReferences(text, (reference) => {
-      const { prefix, from: cell, to: end } = reference;
-      const isRead = !prefix && !end && cell.row?.at === read && !cell.row.mark;
-      return isRead ? { ...reference, from: { ...cell, row: { at: next, mark: "" } } } : reference;
-    });
+    const moved = readOtherRow(text, read, next);
     if (moved !== text && [further, ...rest].includes(moved))
       return { at: { row, col }, text, joined: moved };
     const joined = further ?? "";

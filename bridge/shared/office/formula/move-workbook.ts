@@ -17,7 +17,7 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
-import { continueColumn, findPassed, readsRow } from "./column-formulas.ts";
+import { continueColumn, findPassed, readsRow, withoutRow } from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
@@ -130,6 +130,19 @@ function emptyLastRow(
   return computeWorkbook(computed.workbook.with(index, { ...sheet, grid: emptied }), computed);
 }
 
+/** Else the next balance would be an error, and so would all after it. */
+function joinBesideDeleted(
+  computed: ComputedWorkbook,
+  index: number,
+  { axis, at, count }: SheetMove,
+): ComputedWorkbook {
+  const sheet = computed.workbook[index];
+  const cells = sheet && axis === "row" && count === -1 ? withoutRow(sheet.grid, at) : [];
+  if (!sheet || cells.length === 0) return computed;
+  const joined = { ...sheet, grid: placeCells(sheet.grid, cells) };
+  return computeWorkbook(computed.workbook.with(index, joined), computed);
+}
+
 /**
  * In other programs, the balance after a new entry of a table goes on reading the one before, and so the closing balance
  * leaves out what was paid. Here it goes on through the new entry, which has a balance as well. A column that only
@@ -157,7 +170,7 @@ export function moveWorkbook(
 ): ComputedWorkbook {
   const emptied = emptyLastRow(computed, index, asked);
   if (emptied) return emptied;
-  const { workbook, values } = computed;
+  const { workbook, values } = joinBesideDeleted(computed, index, asked);
   const indexes = sheetIndexes(workbook);
   const found = asked.joins ? undefined : findList(workbook[index], values, asked, like);
   const joins = asked.joins ?? found;

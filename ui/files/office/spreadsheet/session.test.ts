@@ -99,6 +99,8 @@ test("a new entry of a plain list is counted, and what the user has left out sta
     [230, null],
   ]);
   expect(session.values[6]?.[3]).toBe(200);
+  deleteRow(session, 3);
+  expect(session.values.slice(1, 6).map((cells) => cells[4])).toEqual([40, 43, 50, 100, 200]);
 });
 
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
