@@ -22,7 +22,7 @@ import {
 } from "./sheet.ts";
 
 /** Whether a formula names cells of this row of its sheet, and of no other with them. */
-export const readsRow = (formula: string, row: number): boolean =>
+const readsRow = (formula: string, row: number): boolean =>
   findInputs(formula).references.some(
     ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
   );
@@ -109,11 +109,7 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
     return [{ row, col, cell: { text, plain, style: cell.style ?? style, loaded: cell.loaded } }];
   });
   const filled = placeCells(grid, formulas);
-  const joined = findPassed(filled, row).flatMap(({ at, joined: formula }) =>
-    formulas.some(({ col }) => col === at.col)
-      ? [{ ...at, cell: { ...cellAt(grid, at), text: formula, plain: undefined } }]
-      : [],
-  );
+  const joined = joinBalances(filled, row).filter(({ col }) => known.has(col));
   return [...formulas, ...joined];
 }
 
@@ -146,7 +142,7 @@ interface Follower {
 }
 
 /** Returns the formulas that the others of their column would have with the new row. */
-export const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number, number]) =>
+const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number, number]) =>
   (grid[row] ?? []).flatMap(({ text }, col) => {
     const [further, ...rest] = others.map(
       (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
@@ -161,8 +157,18 @@ export const findPassing = (grid: Grid, { row, read, next }: Follower, others: [
       : [];
   });
 
-/** The formulas beside a new row that go on from the one behind it. */
-export const findPassed = (grid: Grid, row: number) => [
-  ...findPassing(grid, { row: row + 1, read: row - 1, next: row }, [row + 2, row]),
-  ...findPassing(grid, { row: row - 1, read: row + 1, next: row }, [row - 2, row]),
-];
+/**
+ * The balances beside a new row, as they go on through it: in other programs they pass it over, and so the closing
+ * balance leaves out what was paid. A column that only repeats a rate of the row before stays: another one may hold for
+ * the new row alone.
+ */
+export const joinBalances = (grid: Grid, row: number): PlacedCell[] =>
+  [
+    ...findPassing(grid, { row: row + 1, read: row - 1, next: row }, [row + 2, row]),
+    ...findPassing(grid, { row: row - 1, read: row + 1, next: row }, [row - 2, row]),
+  ].flatMap(({ at, joined }) =>
+    // The row of a heading has no balance.
+    readsRow(joined, at.row) && cellAt(grid, { ...at, row }).text !== ""
+      ? [{ ...at, cell: { ...cellAt(grid, at), text: joined, plain: undefined } }]
+      : [],
+  );

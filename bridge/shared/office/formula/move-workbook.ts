@@ -17,13 +17,12 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
-import { continueColumn, findPassed, readsRow, withoutRow } from "./column-formulas.ts";
+import { continueColumn, joinBalances, withoutRow } from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
   formulaIn,
   type Grid,
-  type PlacedCell,
   placeCells,
   type SheetCell,
   sheetIndexes,
@@ -144,21 +143,6 @@ function joinBesideDeleted(
 }
 
 /**
- * In other programs, the balance after a new entry of a table goes on reading the one before, and so the closing balance
- * leaves out what was paid. Here it goes on through the new entry, which has a balance as well. A column that only
- * repeats a rate of the row before stays: another one may hold for the new entry alone.
- */
-function joinBalances(grid: Grid, at: number, tables: readonly CellRange[]): PlacedCell[] {
-  return findPassed(grid, at).flatMap(({ at: place, joined }) => {
-    const isInTable = tables.some((entries) =>
-      [place.row, at].every((row) => isInRange(entries, { ...place, row })),
-    );
-    if (!isInTable || !readsRow(joined, place.row)) return [];
-    return { ...place, cell: { ...cellAt(grid, place), text: joined, plain: undefined } };
-  });
-}
-
-/**
  * Inserts or deletes rows or columns of a sheet. All formulas follow, and keep their results unless
  * their ranges grew or shrank. New cells look like those of their list, or else of the row or column `like`.
  */
@@ -226,7 +210,11 @@ export function moveWorkbook(
     const moves = [...(sheet.moves ?? []), move];
     const filled = moveItems(grid, move, fillerAt);
     if (tables.length === 0) return { ...sheet, names, moves, grid: filled };
-    const joined = joinBalances(filled, move.at, tables);
+    const joined = joinBalances(filled, move.at).filter((place) =>
+      tables.some((entries) =>
+        [place.row, move.at].every((row) => isInRange(entries, { ...place, row })),
+      ),
+    );
     for (const { cell } of joined) resized.add(cell);
     return { ...sheet, names, moves, grid: placeCells(filled, joined) };
   });

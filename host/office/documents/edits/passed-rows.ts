@@ -1,6 +1,5 @@
 import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
-import { findPassing } from "#bridge/shared/office/formula/column-formulas.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
@@ -15,28 +14,13 @@ interface AddedRows {
   sheet: number;
   /** So many rows stood above them before. */
   row: number;
-  rows: readonly unknown[];
 }
 
-/**
- * In a cash book, each balance goes on from that of the row above, or below where the newest comes first. Beside new
- * rows of a list that is no table, it goes on reading the row that it has read, as in all spreadsheet programs, and so
- * passes over them. Whether it should, only the model knows: another tax rate may hold for the new row alone.
- */
+/** Which formulas leave new last rows out, as only the model knows whether they should. */
 export function describePassedRows(added: AddedRows[], workbook: Workbook): string[] {
-  return added.flatMap(({ sheet: index, row, rows }) => {
-    const { name = "", grid = [], moves = [] } = workbook[index] ?? {};
-    const [above] = moveSpan([row - 1, row - 1], "row", moves) ?? [];
-    if (above === undefined) return [];
-    const below = above + rows.length + 1;
-    const passing = [
-      ...findPassing(grid, { row: below, read: above, next: below - 1 }, [below + 1, above]),
-      ...findPassing(grid, { row: above, read: below, next: above + 1 }, [above - 1, below]),
-    ].map(
-      ({ at, text, joined }) =>
-        `${cellAddress(at)} of ${JSON.stringify(name)} is ${text}, which passes over the new row. If it has to go on from there, write ${joined}.`,
-    );
-    return [...passing, ...findClosing(workbook, index, above)];
+  return added.flatMap(({ sheet: index, row }) => {
+    const [above] = moveSpan([row - 1, row - 1], "row", workbook[index]?.moves ?? []) ?? [];
+    return above === undefined ? [] : findClosing(workbook, index, above);
   });
 }
 

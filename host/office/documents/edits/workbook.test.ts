@@ -485,26 +485,28 @@ test.each([
   ["its second one", ["B1", "C1+B2", "C2+B3"], 1, "C3", "C2+B3"],
   ["one with the newest on top", ["C2+B1", "C3+B2", "C4+B3", "B4"], 2, "C2", "C3+B2"],
   ["the use between two readings", ["0", "B2-B1", "B3-B2", "B4-B3"], 2, "C4", "B4-B3"],
-  ["a price for each row", ["B1*2", "B2*2", "B3*2", "B4*2"], 2, undefined, ""],
-  ["its total", ["B1", "C1+B2", "C2+B3", "SUM(C1:C3)"], 3, undefined, ""],
 ])(
-  "the model learns when %s passes over its new row",
+  "%s goes on through a new row, but not through a heading",
   async (_, formulas, after_row, at, joined) => {
     const workbook = new ExcelJS.Workbook();
     workbook.addWorksheet("Cash").addRows(formulas.map((formula) => ["", 1, { formula }]));
     const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-    const { replaced } = changeWorkbook(original, [{ after_row, cells: ["new", 5] }]);
-    const note = [expect.stringMatching(`^${at} .* write =.{5}\\.$`)];
-    expect(replaced).toEqual(at ? note : []);
-    expect(replaced.join()).toContain(joined);
+    const formulasWith = (cells: string[] | [string, number]) => {
+      const { tree, replaced } = changeWorkbook(original, [{ after_row, cells }]);
+      expect(replaced).toEqual([]);
+      return tree.worksheets[0]!.rows.map((row) => row.cells.at(-1)?.formula);
+    };
+    expect(formulasWith(["new", 5])[Number(at.slice(1)) - 1]).toBe(joined);
+    const beside = JSON.stringify(formulasWith(["February", "", ""]));
+    expect(beside).not.toContain(`C${after_row + 1}`);
   },
 );
 
 test.each([
-  ["an opening balance", 1, ["B2-C$7", "B3-C$7", "D3+B4-C$7", "D4+B5-C$7"], "D3", "D2+B3-C$7"],
-  ["the second entry", 2, ["B2-C$7", "D2+B3-C$7", "D2+B4-C$7", "D4+B5-C$7"], "D4", "D3+B4-C$7"],
-  ["the last entry", 4, ["B2-C$7", "D2+B3-C$7", "D3+B4-C$7", "D4+B5-C$7"], "", ""],
-])("balances can go on through %s of a cash book", async (_, after_row, formulas, at, joined) => {
+  ["an opening balance", 1],
+  ["the second entry", 2],
+  ["the last entry", 4],
+])("balances go on through %s of a cash book", async (_, after_row) => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Cash");
   const rows = ["B2-C$6", "D2+B3-C$6", "D3+B4-C$6"].map((formula) => ["", 9, 0, { formula }]);
@@ -512,9 +514,8 @@ test.each([
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const { tree, replaced } = changeWorkbook(original, [{ after_row, cells: ["new", 5] }]);
   const balances = tree.worksheets[0]!.rows.slice(1, 5).map(({ cells }) => cells.at(-1)?.formula);
-  expect(balances).toEqual(formulas);
-  expect(replaced).toEqual(at ? [expect.stringMatching(`^${at} .* write =`)] : []);
-  expect(replaced.join()).toContain(joined);
+  expect(balances).toEqual(["B2-C$7", "D2+B3-C$7", "D3+B4-C$7", "D4+B5-C$7"]);
+  expect(replaced).toEqual([]);
 });
 
 test("the model learns that the closing balance leaves out a new last row", async () => {

@@ -6,7 +6,7 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf } from "#bridge/shared/office/formula/cell-values.ts";
-import { continueColumn } from "#bridge/shared/office/formula/column-formulas.ts";
+import { continueColumn, joinBalances } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -463,7 +463,9 @@ function insertRow(
     if (next) entry.push(col);
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
-  const filled = place(moved, index, placed);
+  const entered = place(moved, index, placed);
+  const balances = joinBalances(entered.workbook[index]?.grid ?? [], row);
+  const filled = balances.length > 0 ? place(entered, index, balances) : entered;
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
   return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };
 }
