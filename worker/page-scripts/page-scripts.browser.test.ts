@@ -973,6 +973,34 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
 });
 
+test.each([
+  ["the same class", "Class 5", "Bring a pen"],
+  ["another class", "Class 6", ""],
+])("what was typed after a click goes on with %s", async (_, title, expected) => {
+  const show = (name: string) =>
+    page.evaluate(
+      `document.body.innerHTML = "<h1>${name}</h1><button>Here</button><form><input name=matches><input name=news></form>"`,
+    );
+  await show("Class 5");
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ ...data, type: "fields" })`,
+  );
+  await page.click("button");
+  await page.fill("[name=news]", "Bring a pen");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  const former = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;
+  await panel.waitForFunction(
+    `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
+  );
+  await page.waitForLoadState();
+  await show(title);
+  await post({ ...former, type: "morvint-fill-fields" });
+  await handled();
+  expect(await page.locator("[name=news]").inputValue()).toBe(expected);
+});
+
 test("what the app saves by itself is no draft", async () => {
   await page.waitForFunction("navigator.serviceWorker.controller");
   await page.evaluate(`new Promise((resolve) => {

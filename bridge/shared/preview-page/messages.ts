@@ -66,6 +66,8 @@ export const typedPageSchema = z.object({
   url: z.string(),
   fields: z.array(typedField),
   scrollY: z.number(),
+  /** Stands for all that the page shows beside these fields. The next one must show the same to get them. */
+  look: optionalNumber,
 });
 export type TypedPage = z.infer<typeof typedPageSchema>;
 
@@ -214,7 +216,7 @@ export type PanelMessage =
   | { type: "morvint-answer-lost-entries"; copy: number; isWanted: boolean }
   | { type: "morvint-list-copies" }
   | { type: "morvint-bring-copy-back"; copy: number }
-  | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
+  | ({ type: "morvint-fill-fields" } & Omit<TypedPage, "url">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }
   | { type: "clear-velkrin-studio-component-overlays" }

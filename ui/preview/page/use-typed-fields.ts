@@ -50,9 +50,13 @@ export function useTypedFields(appId: number) {
       typedPages.delete(appId);
       return;
     }
-    const { fields, scrollY } = page;
-    if (fields.length > 0 && focusedAppId === appId && document.activeElement === document.body)
+    const { url: _, ...former } = page;
+    if (
+      former.fields.length > 0 &&
+      focusedAppId === appId &&
+      document.activeElement === document.body
+    )
       store.get(previewIframeElementAtom)?.focus();
-    post({ type: "morvint-fill-fields", fields, scrollY });
+    post({ type: "morvint-fill-fields", ...former });
   };
 }

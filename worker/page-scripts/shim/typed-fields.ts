@@ -1,5 +1,6 @@
+import { hashText } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import type { TypedField, TypedPage } from "#bridge/shared/preview-page/messages.ts";
-import { whenParsed } from "../dom.ts";
+import { overlayClass, whenParsed } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { followPlace, placeToTell, scrollBack } from "./scroll-back.ts";
 
@@ -78,6 +79,8 @@ const readTyped = (field: Field): TypedField => ({
  */
 const used = new Set<Element>();
 let usedPath: string | undefined;
+/** When he has last clicked or sent something. What he had typed before may be on its way. */
+let pressedAt = -Infinity;
 
 /**
  * The form that the user has sent last, with what he has pressed for that and all around it. Its text may
@@ -107,6 +110,7 @@ function noteUse(event: Event): void {
         (target.matches("textarea") && !event.defaultPrevented)
       : target.closest(`label, textarea, select, input:not([type=file], ${buttons})`);
   if (isTyping) return;
+  pressedAt = performance.now();
   const pressed = event.composedPath().filter((one) => one instanceof Element);
   const form = findSentForm(event, target);
   if (form) {
@@ -117,6 +121,32 @@ function noteUse(event: Event): void {
   used.clear();
   for (const one of [...standing, ...pressed]) used.add(one);
   usedPath = location.pathname;
+}
+
+/** Of the others, many hold ids, which no two pages have in common, or follow what is typed. */
+const shownAttributes =
+  "class src href hidden open data-state aria-pressed aria-selected aria-checked".split(" ");
+
+/**
+ * Differs where the page shows something else than before, but for these fields: another customer, or none. A form
+ * has its fields as properties, also in place of such as `matches`.
+ */
+function readLook(except: readonly TypedField[]): number {
+  const names = new Set(except.map(({ name }) => name));
+  const all = (selector: string) => new Set<Node>(document.querySelectorAll(selector));
+  const [unseen, shownFields] = [
+    all(`script, style, noscript, template, .${overlayClass}`),
+    all(fields),
+  ];
+  const describe = (node: Node): unknown => {
+    if (!(node instanceof Element)) return node instanceof Text ? node.data : "";
+    if (unseen.has(node)) return "";
+    const content = shownFields.has(node)
+      ? !names.has(nameOf(node as Field)) && readField(node as Field)
+      : Array.from(node.childNodes, describe);
+    return [node.tagName, shownAttributes.map((name) => node.getAttribute(name)), content];
+  };
+  return hashText(JSON.stringify(describe(document.body))).hash;
 }
 
 /** React waits a moment for further updates before it draws them. */
@@ -144,7 +174,7 @@ export function keepFieldsOfUpdate(): void {
 export function keepTypedFields(): void {
   const { port1, port2 } = new MessageChannel();
   /** Those of the former page that this one does not have yet. */
-  let missing: TypedField[] = [];
+  let missing: Pick<TypedPage, "fields" | "look"> = { fields: [] };
   let hasFormer = false;
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
   const noteField = ({ isTrusted, target }: Event) => {
@@ -169,22 +199,28 @@ export function keepTypedFields(): void {
   window.addEventListener("pagehide", () => {
     // A page may be replaced before it has got the fields of the former one, which then go to the next one.
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
-    const told = [...findStanding(typed.keys()).map(readTyped), ...missing];
+    const isUsed = [usedPath, sent?.path].includes(location.pathname);
+    const standing = findStanding(typed.keys());
+    const told = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt);
+    const own = told.map(readTyped);
     const page: TypedPage = {
       url: location.href,
-      fields: [usedPath, sent?.path].includes(location.pathname) ? [] : told,
+      fields: isUsed ? own : [...own, ...missing.fields],
       scrollY: placeToTell(),
+      look: isUsed ? readLook(own) : missing.look,
     };
     port1.postMessage(page);
   });
 
   onPanelMessages({
-    "morvint-fill-fields"({ fields: former, scrollY }) {
+    "morvint-fill-fields"({ fields: told, scrollY, look }) {
       hasFormer = true;
       scrollBack(scrollY);
-      missing = former;
+      missing = { fields: told, look };
+      const looksAsBefore = () => look === undefined || readLook(told) === look;
       whenParsed(function fill() {
-        if (usedPath !== undefined || sent || fillFields(missing)) missing = [];
+        if (usedPath !== undefined || sent || (looksAsBefore() && fillFields(told)))
+          missing = { fields: [] };
         // A script may still have to draw them.
         else if (performance.now() < longestLoadMs) setTimeout(fill, drawMs);
       });
