@@ -1,5 +1,5 @@
 import { isTotalLabel } from "../total-label.ts";
-import { type CellPosition, positionsIn } from "./addresses.ts";
+import { cellAddress, type CellPosition, positionsIn } from "./addresses.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import { moveReference, type SheetMove } from "./moves.ts";
 import {
@@ -81,15 +81,14 @@ export function continueColumn(
 
 /**
  * The formulas that a list has for a new entry, once its first figure is typed that they read: other spreadsheet
- * programs go on with what two rows beside it have as well, and else a total would leave the entry out. So would the
- * closing balance of a cash book, unless the next balance goes on from that of the entry.
+ * programs go on with what two rows beside it have as well, and else a total would leave the entry out.
  */
 export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   const { row } = typed;
   const entry = grid[row] ?? [];
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
   const known = new Set([typed.col]);
-  const formulas = entry.flatMap((cell, col) => {
+  return entry.flatMap((cell, col) => {
     const besideAt = (distance: number) => cellAt(grid, { row: row + distance, col });
     if (cell.text !== "" || ![-1, 1].some((distance) => isFormula(besideAt(distance)))) return [];
     // The next balance still passes the entry over, and the first one of a list goes on from no other.
@@ -108,9 +107,6 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
     known.add(col);
     return [{ row, col, cell: { text, plain, style: cell.style ?? style, loaded: cell.loaded } }];
   });
-  const filled = placeCells(grid, formulas);
-  const joined = joinBalances(filled, row).filter(({ col }) => known.has(col));
-  return [...formulas, ...joined];
 }
 
 const readOtherRow = (formula: string, read: number, next: number) =>
@@ -134,26 +130,29 @@ export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
     }),
   );
 
-interface Follower {
-  row: number;
-  /** The row from which it goes on, and the new one that is next to it now. */
-  read: number;
-  next: number;
+/** The row next to `next` on the other side that the formula reads; several may have been inserted between. */
+function findRead(formula: string, row: number, next: number): number | undefined {
+  const behind = findInputs(formula).references.flatMap(({ sheet, range }) =>
+    sheet === null && (range.minRow - next) * (next - row) > 0 ? range.minRow : [],
+  );
+  return behind.toSorted((a, b) => Math.abs(a - next) - Math.abs(b - next))[0];
 }
 
-/** Returns the formulas that the others of their column would have with the new row. */
-const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number, number]) =>
+/** Returns the formulas of a row that the others of their column would have with the new row, which is `next` to it. */
+const findPassing = (grid: Grid, row: number, next: number) =>
   (grid[row] ?? []).flatMap(({ text }, col) => {
-    const [further, ...rest] = others.map(
+    if (!isFormulaText(text)) return [];
+    const [further, ...rest] = [2 * row - next, next].map(
       (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
     );
-    const moved = readOtherRow(text, read, next);
+    const read = findRead(text, row, next);
+    const moved = read === undefined ? text : readOtherRow(text, read, next);
     if (moved !== text && [further, ...rest].includes(moved))
-      return { at: { row, col }, text, joined: moved };
+      return { at: { row, col }, joined: moved };
     const joined = further ?? "";
     const before = { row: next, col };
     return isFirstEntry(text, joined, before) && cellAt(grid, before).text !== ""
-      ? { at: { row, col }, text, joined }
+      ? { at: { row, col }, joined }
       : [];
   });
 
@@ -163,12 +162,27 @@ const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number,
  * the new row alone.
  */
 export const joinBalances = (grid: Grid, row: number): PlacedCell[] =>
-  [
-    ...findPassing(grid, { row: row + 1, read: row - 1, next: row }, [row + 2, row]),
-    ...findPassing(grid, { row: row - 1, read: row + 1, next: row }, [row - 2, row]),
-  ].flatMap(({ at, joined }) =>
-    // The row of a heading has no balance.
-    readsRow(joined, at.row) && cellAt(grid, { ...at, row }).text !== ""
-      ? [{ ...at, cell: { ...cellAt(grid, at), text: joined, plain: undefined } }]
-      : [],
+  [...findPassing(grid, row + 1, row), ...findPassing(grid, row - 1, row)].flatMap(
+    ({ at, joined }) =>
+      // The row of a heading has no balance.
+      readsRow(joined, at.row) && cellAt(grid, { ...at, row }).text !== ""
+        ? [{ ...at, cell: { ...cellAt(grid, at), text: joined, plain: undefined } }]
+        : [],
   );
+
+/** The grid with the cells that a user has typed or pasted. Where one is the balance of a new entry, the next one reads it. */
+export function withNewBalances(grid: Grid, cells: readonly PlacedCell[]): Grid {
+  const placed = placeCells(grid, cells);
+  const isNew = (place: CellPosition, cell: SheetCell) =>
+    isFormula(cell) && cellAt(grid, place).text === "";
+  const added = new Set(cells.flatMap((each) => (isNew(each, each.cell) ? cellAddress(each) : [])));
+  if (added.size === 0) return placed;
+  const rows = new Set(cells.map(({ row }) => row));
+  const edges = [...rows].filter((row) => !rows.has(row - 1) || !rows.has(row + 1));
+  const joined = edges.flatMap((row) =>
+    joinBalances(placed, row).filter(
+      (next) => !rows.has(next.row) && added.has(cellAddress({ ...next, row })),
+    ),
+  );
+  return placeCells(placed, joined);
+}

@@ -66,7 +66,10 @@ test("an entry inserted into a table, or written below it, has the formulas of i
   expect(session.values[7]?.[0]).toBe(330);
 });
 
-test("a new entry of a plain list is counted, and what the user has left out stays so", () => {
+test("a new entry of a plain list is counted, and what the user has left out stays so", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -101,6 +104,17 @@ test("a new entry of a plain list is counted, and what the user has left out sta
   expect(session.values[6]?.[3]).toBe(200);
   deleteRow(session, 3);
   expect(session.values.slice(1, 6).map((cells) => cells[4])).toEqual([40, 43, 50, 100, 200]);
+
+  // Two at once, of which the second is a copy.
+  insertRow(session, 4, 3);
+  insertRow(session, 4, 3);
+  session.setText({ row: 4, col: 0 }, "1");
+  session.setText({ row: 4, col: 1 }, "1");
+  session.select({ row: 4, col: 0 }, { row: 4, col: 4 });
+  copy(session);
+  session.select({ row: 5, col: 0 });
+  await paste(session);
+  expect(session.values.slice(3, 8).map((cells) => cells[4])).toEqual([50, 51, 52, 102, 202]);
 });
 
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {

@@ -13,7 +13,7 @@ import {
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
 import { constantOf, formatForUser, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
+import { formulasOfEntry, withNewBalances } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
@@ -25,7 +25,6 @@ import {
   isFormulaText,
   padWorkbook,
   type PlacedCell,
-  placeCells,
   type SheetCell,
   type SheetModel,
   type Workbook,
@@ -382,7 +381,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   place(cells: readonly PlacedCell[]): void {
     const { grid } = this;
     const sheet = this.workbook.indexOf(this.sheet);
-    this.updateGrid(placeCells(grid, cells), (edited) =>
+    this.updateGrid(withNewBalances(grid, cells), (edited) =>
       followCurrency(edited, sheet, grid, cells),
     );
     const text = findUncountedText(this.workbook, sheet, cells);
