@@ -788,3 +788,16 @@ test("a new table takes no price for another that may be a thousandfold", () => 
   for (const price of ["1.200 €", "1200,00 €"])
     expect(build(price).worksheets[0]!.rows[1]!.cells[0]!.value).toBe(1200);
 });
+
+test("an amount that is entered later looks like the others of its column", () => {
+  const rows = [
+    ["Sale", 1250.5, null],
+    ["Glue", null, 23.9],
+  ];
+  const [sheet] = buildXlsxFromToolInput({
+    sheets: [{ headers: ["Text", "In", "Out"], rows }],
+  }).worksheets;
+  const [first, second] = sheet!.rows.slice(1).map(({ cells }) => cells);
+  const amount = { numFmt: "#,##0.00" };
+  expect([first?.[2]?.style, second?.[1]?.style]).toMatchObject([amount, amount]);
+});

@@ -235,7 +235,7 @@ const widthOfText = (text: string) =>
 
 function buildStyledSheet(sheet: ReadSheet, scheme: OfficeColorScheme): Worksheet {
   const { spec, name, top, headers, rows } = sheet;
-  const values = withEqualDecimals(sheet.values);
+  const values = withFormatsOfColumns(withEqualDecimals(sheet.values));
   const fittedWidth = (column: number) => {
     const longest = [headers, ...rows].reduce(
       (most, row) =>
@@ -347,6 +347,20 @@ function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
         ? { ...cell, numFmt: withDecimals(cell.numFmt, decimalsLike(column, cell.formula)) }
         : cell,
     ),
+  );
+}
+
+/** An amount that the user enters later looks like the others of its column. */
+function withFormatsOfColumns(rows: TypedValue[][]): TypedValue[][] {
+  const formats = (rows[0] ?? []).map(
+    (_, column) => new Set(rows.flatMap((cells) => cells[column]?.numFmt ?? [])),
+  );
+  return rows.map((cells) =>
+    cells.map((cell, column) => {
+      const [numFmt, ...others] = formats[column] ?? [];
+      const isOpen = cell.value === null && !cell.formula && others.length === 0;
+      return isOpen && numFmt ? { ...cell, numFmt } : cell;
+    }),
   );
 }
 
