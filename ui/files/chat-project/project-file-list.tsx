@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { FilePlus, FileText, FolderPlus, RefreshCw } from "lucide-react";
 import { useMemo, useState } from "react";
 import { type ChatProjectEntry, maxListedEntries } from "#bridge/contracts/chat-project.ts";
@@ -54,6 +54,12 @@ export function ProjectFileList({
     staleTime: 0,
     select: indexEntries,
   });
+  const queryClient = useQueryClient();
+  // The open file as well.
+  const refresh = () =>
+    void queryClient.invalidateQueries({
+      queryKey: queryKeys.appFiles.byApp({ appId: projectId }),
+    });
   const [filter, setFilter] = useState("");
   const files = useFilesWithEdits(projectId, data.files);
   const nodes = useMemo(
@@ -143,11 +149,7 @@ export function ProjectFileList({
           >
             <FolderPlus />
           </IconButton>
-          <IconButton
-            size="sm"
-            label={t("files.chatProject.refreshFiles")}
-            onClick={() => void refetch()}
-          >
+          <IconButton size="sm" label={t("files.chatProject.refreshFiles")} onClick={refresh}>
             <RefreshCw className={cn(isFetching && "animate-spin")} />
           </IconButton>
         </div>
