@@ -17,7 +17,7 @@ const answerTools: ReadonlySet<unknown> = new Set(
 );
 
 const fileInCall = /"(?:file_path|filename|to)":"(?:[^"]*[\\/])?([^"\\/]+)"/g;
-const fileInWords = /([^\s"'`\\/]+\.\w{2,5})\b/g;
+const fileInWords = /([^\s"'`\\/]{1,255}\.\w{2,5})\b/g;
 
 /** The names of the files that a call is about, without their folders. */
 const filesOf = (tool: unknown, call: string): string[] =>

@@ -79,5 +79,6 @@ export const supabaseProjectUrl = (projectId: string): string =>
 export function projectIdOfUrl(url: string): string | undefined {
   const [start = "", end = ""] = projectUrlPattern().split("{ref}");
   const id = url.slice(start.length).split(/[./]/, 1)[0];
-  return id && url.replace(/\/+$/, "") === start + id + end ? id : undefined;
+  const address = start + id + end;
+  return id && url.startsWith(address) && /^\/*$/.test(url.slice(address.length)) ? id : undefined;
 }

@@ -62,7 +62,9 @@ function continueCell(cell: SheetCell, step: number): SheetCell {
 
 /** Between the numbers at the end of texts such as "Invoice 2026/009" and "Invoice 2026/010". */
 function distanceBetween(sources: SheetCell[]): number | undefined {
-  const ends = sources.map((cell) => (isFormula(cell) ? null : /^(.*?)(\d+)$/s.exec(cell.text)));
+  const ends = sources.map((cell) =>
+    isFormula(cell) ? null : /^(.*?)(?<!\d)(\d+)$/s.exec(cell.text),
+  );
   const [first, last] = [ends[0], ends.at(-1)];
   if (!first || !last || ends.some((end) => end?.[1] !== first[1])) return undefined;
   const distance = Number(BigInt(last[2]!) - BigInt(first[2]!)) / (sources.length - 1);
