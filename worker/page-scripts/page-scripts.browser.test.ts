@@ -813,6 +813,33 @@ test("the redo of a restore returns the entries, also those that the former code
       .toBe(entries);
 });
 
+test("a restore keeps what the user has entered since, though code that was undone had changed the entries", async () => {
+  const start = Date.now();
+  await enterAndChange("", false);
+  await page.click("text=First");
+  const since = Date.now();
+  await changeCode(since + 1);
+  await page.evaluate(`localStorage.setItem("orders", '[{"person":"Anna"}]')`);
+  const goBack = async (from: number, at: number, entries: string) => {
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since: from, isRedo: false, at });
+        return readOrders();
+      })
+      .toBe(entries);
+    await whenKept();
+  };
+  await goBack(since, Date.now(), people);
+  const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+  await whenKept();
+  const at = Date.now() + 1000;
+  await post({ type: "morvint-code-went-back", since: start, isRedo: false, at });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await readOrders()).toBe(withEmil);
+});
+
 test("the code to which a look at another version returns finds the entries in its own form", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");

@@ -21,7 +21,8 @@ export async function followCode(
   if (!periods.some((period) => period.at >= at)) await copies.add(periodOf(kept, at), present);
   const now = periods.findIndex((period) => period.at >= at);
   const next = periods[now]!;
-  next.codeReturn = { at, isRedo, names: [since, redoSince] };
+  const returned: string[] = [];
+  next.codeReturn = { at, isRedo, names: [since, redoSince], returned };
 
   // A redo takes back its undo, and the next undo that redo.
   const opposite = periods.findLastIndex(
@@ -31,6 +32,9 @@ export async function followCode(
   const first =
     opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);
   const between = first < 0 ? [] : periods.slice(first, now);
+  const from = opposite >= 0 ? periods[opposite]!.at : since;
+  next.codeReturn.from = from;
+  const changedByCode = listChangedByCode(between, from);
   const former = await copies.read(between[0]?.copies[0]);
   const left = await copies.read(next.copies[0]);
   if (!former || !left) return {};
@@ -46,7 +50,7 @@ export async function followCode(
     const [old = null, last = null] = [former[key], left[key]];
     // An undo takes no time back. Entries that the app saves by itself may be lost all the same.
     const goesOn = kept.ongoing?.includes(key) && !losesEntries(old ?? "", last ?? "");
-    const isOfCode = !goesOn && between.some(({ byCode }) => byCode.includes(key));
+    const isOfCode = !goesOn && changedByCode.has(key);
     // Code may also have set it as a property, which nobody sees.
     const isOfUser = !isOfCode || between.some(({ byUser }) => byUser.includes(key));
     // A list that the former code does not know is in nobody's way.
@@ -57,7 +61,7 @@ export async function followCode(
     change[key] = stays ? last : old;
     if (stays || old === last) continue;
     // So the opposite brings it back.
-    next.byCode.push(key);
+    returned.push(key);
     if (!isOfUser || (isMoved && !findAdded(JSON.stringify(Object.values(former)), last))) continue;
     next.byUser.push(key);
     replaced.push(key);
@@ -72,6 +76,17 @@ export async function followCode(
     await offer(kept, copies, { copy, keys, change, user: seen });
   }
   return change;
+}
+
+/** Under these names, code has changed something that no undo has taken back since. */
+function listChangedByCode(periods: Period[], since: number): Set<string> {
+  const before = [new Set<string>()];
+  for (const { byCode, codeReturn: { from = 0, returned = [] } = {} } of periods) {
+    const isTakenBack = from >= since;
+    const former = before.at(isTakenBack ? periods.findIndex(({ at }) => at >= from) : -1)!;
+    before.push(new Set([...former, ...byCode, ...(isTakenBack ? [] : returned)]));
+  }
+  return before.at(-1)!;
 }
 
 interface Offer {

@@ -29,7 +29,15 @@ export interface Period {
   /** Those whose former entries he has told to bring back. */
   wanted: string[];
   /** The undo or redo that has begun it, and what its opposite may call it. */
-  codeReturn?: { at: number; isRedo: boolean; names: (number | undefined)[] };
+  codeReturn?: {
+    at: number;
+    isRedo: boolean;
+    names: (number | undefined)[];
+    /** What has come since then is taken back, */
+    from?: number;
+    /** and with it what stood under these names. */
+    returned?: string[];
+  };
 }
 
 /** Entries that the user may want back. */
