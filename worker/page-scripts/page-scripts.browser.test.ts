@@ -840,6 +840,24 @@ test("a restore keeps what the user has entered since, though code that was undo
   expect(await readOrders()).toBe(withEmil);
 });
 
+test("a redo asks about no former form of what the user sees again", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const later = '[{"person":"Anna"},{"person":"Ben"},{"person":"Emil"}]';
+  await page.evaluate(`localStorage.setItem("orders", '${later}')`);
+  const at = Date.now();
+  for (const isRedo of [false, true]) {
+    await panel.evaluate("received.splice(0)");
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
+        return readOrders();
+      })
+      .toBe(isRedo ? later : people);
+    await waitForQuestion(!isRedo);
+  }
+});
+
 test("the code to which a look at another version returns finds the entries in its own form", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");

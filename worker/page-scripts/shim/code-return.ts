@@ -1,6 +1,13 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { type Copies, type Kept, type Period, periodOf, readStorage } from "./kept-entries.ts";
-import { describeLost, findAdded, hasMovedTo, hasOtherForm, losesEntries } from "./list-loss.ts";
+import {
+  describeLost,
+  findAdded,
+  hasMovedTo,
+  hasOtherForm,
+  losesEntries,
+  standsIn,
+} from "./list-loss.ts";
 
 /** Null where the name was not there. */
 export type Change = Record<string, string | null>;
@@ -32,9 +39,9 @@ export async function followCode(
   const first =
     opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);
   const between = first < 0 ? [] : periods.slice(first, now);
-  const from = opposite >= 0 ? periods[opposite]!.at : since;
-  next.codeReturn.from = from;
-  const changedByCode = listChangedByCode(between, from);
+  const start = opposite >= 0 ? periods[opposite]!.at : since;
+  next.codeReturn.from = start;
+  const changedByCode = listChangedByCode(between, start);
   const former = await copies.read(between[0]?.copies[0]);
   const left = await copies.read(next.copies[0]);
   if (!former || !left) return {};
@@ -44,6 +51,7 @@ export async function followCode(
   const isNew = (key: string) => former[key] === undefined;
   const hasMoved = (from: string, to: string) =>
     !isNew(from) && isNew(to) && hasMovedTo(former[from]!, left[from] ?? "", left[to]!);
+  const hasMade = between.some(({ made }) => made);
   const change: Change = {};
   const replaced: string[] = [];
   for (const key of Object.keys({ ...former, ...left })) {
@@ -64,7 +72,8 @@ export async function followCode(
     returned.push(key);
     if (!isOfUser || (isMoved && !findAdded(JSON.stringify(Object.values(former)), last))) continue;
     next.byUser.push(key);
-    replaced.push(key);
+    // After a redo he sees again what he has entered in its code, and misses no former form of that.
+    if (hasMade || !standsIn(last ?? "", [old ?? ""])) replaced.push(key);
   }
   const user = between.find(({ byUser }) => replaced.some((key) => byUser.includes(key)));
   await offer(kept, copies, { copy: next.copies[0]!, keys: replaced, change, user });
