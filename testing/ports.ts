@@ -13,8 +13,8 @@ export interface AppPorts {
 }
 
 /**
- * Ports for the apps of one host, which no other host on this machine uses meanwhile. A start frees
- * its port by force, and the apps of all test hosts have the same ids.
+ * Ports for the apps of one host, which no other host on this machine uses meanwhile: the apps of all
+ * test hosts have the same ids.
  */
 export async function reserveAppPorts(): Promise<AppPorts> {
   const offset = Math.floor(Math.random() * blockCount);

@@ -15,8 +15,9 @@ const log = createLogger("app_runtime_service");
 const dockerfileName = "Dockerfile.velkrinStudio";
 const dockerfile = "FROM node:22-alpine\n\n# Install pnpm\nRUN npm install -g pnpm\n";
 
+const containerPrefix = "velkrin-studio-app-";
 /** The name of the app's container and of its image. */
-const containerName = (appId: number) => `velkrin-studio-app-${appId}`;
+const containerName = (appId: number) => `${containerPrefix}${appId}`;
 const volumeName = (appId: number) => `velkrin-studio-pnpm-${appId}`;
 
 /** Null when Docker can't be run. Not ended with the host: a stop at quit must get through. */
@@ -99,8 +100,10 @@ export async function stopContainer(appId: number): Promise<void> {
   await docker("stop", containerName(appId));
 }
 
+/** Those of apps. The user may have others there, such as a database. */
 export async function stopContainersOnPort(port: number): Promise<void> {
-  const listing = await docker("ps", "--filter", `publish=${port}`, "-q");
+  const filters = [`publish=${port}`, `name=${containerPrefix}`];
+  const listing = await docker("ps", ...filters.flatMap((one) => ["--filter", one]), "-q");
   const ids = listing?.output.match(/\S+/g) ?? [];
   const stops = await Promise.all(ids.map((id) => docker("stop", id)));
   if ([listing, ...stops].some((result) => result?.code !== 0))

@@ -21,6 +21,13 @@ async function listen(port: number): Promise<void> {
   await once(server, "listening");
 }
 
+async function listenElsewhere(port: number): Promise<void> {
+  const source = `require("node:net").createServer().listen(${port}, "localhost", () => console.log("ready"))`;
+  const program = startProcess("node", ["-e", source], { cwd: host.home });
+  onTestFinished(() => void program.kill());
+  await once(program.stdout, "data");
+}
+
 test.each([
   ["a server", ""],
   ["a server that is started again at the next change", "|| sleep 600"],
@@ -70,6 +77,18 @@ test.each([
   },
 );
 
+test("the page of another program on the port of an app is not shown as that app's", async () => {
+  const startCommand = "PORT=$(cat port) node shop.cjs; sleep 600";
+  const files = { "shop.cjs": serverThatSaysAnyway(0, "Tienda en http://localhost:") };
+  const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+  const copy = join(host.home, "another");
+  cpSync(app.folder, copy, { recursive: true });
+  const other = startProcess("node", ["server.cjs", String(app.port)], { cwd: copy });
+  onTestFinished(() => void other.kill());
+  await once(other.stdout, "data");
+  await expect(app.start()).rejects.toThrow("exited before the preview became ready");
+});
+
 test.each([
   ["an app that insists on its port", ""],
   ["one whose watcher waits on", "|| sleep 600"],
@@ -110,7 +129,7 @@ test.each([
   expect(await find()).toBeNull();
 });
 
-test("another process on the app's port is ended, and one on the proxy's port is left alone", async () => {
+test("what an app has left on its port is ended, and one on the proxy's port is left alone", async () => {
   const app = addRunnableApp(host);
   const stranger = startProcess("node", ["server.cjs", String(app.port)], { cwd: app.folder });
   await once(stranger.stdout, "data");
@@ -122,11 +141,16 @@ test("another process on the app's port is ended, and one on the proxy's port is
   expect(Number(port)).toBeGreaterThanOrEqual(getProxyFallbackPortStart());
 });
 
-test("the host does not end itself when it holds an app's port", async () => {
+test.each([
+  ["the host itself", listen],
+  ["another program of the user", listenElsewhere],
+])("%s keeps the port of an app, which says so", async (_who, hold) => {
   const app = addRunnableApp(host);
-  await listen(app.port);
+  await hold(app.port);
   await expect(app.start()).rejects.toThrow("exited before the preview became ready");
   expect(app.printed()).toContain("EADDRINUSE");
+  const conflict = app.window.request(appContracts.findPortConflict, { appId: app.appId });
+  expect(await conflict).toEqual({ port: app.port, holder: null });
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { findApp } from "#host/apps/app-records.ts";
 import { isLeftBehind, listProcessTree } from "#host/base/processes.ts";
-import { freeAppPort, isInUse } from "./free-port.ts";
+import { endListeners, isInUse } from "./free-port.ts";
 import { listListeners } from "./listeners.ts";
 import { runningApps } from "./running-apps.ts";
 
@@ -64,6 +64,6 @@ export async function endLeftServer(appId: number): Promise<boolean> {
   if (!holder || !(await isLeftBehind(holder.pid))) return false;
   // An app's own command may have ended, too.
   if ((await findPortConflict(appId))?.holder !== null) return false;
-  await freeAppPort(missed);
+  await endListeners(missed, isLeftBehind);
   return !(await isInUse(missed));
 }

@@ -11,7 +11,7 @@ interface PortBlock {
 
 const usualBlock: PortBlock = { first: APP_PORT_BASE, portsPerKind: 10_000 };
 
-/** Hosts that run side by side each need ports of their own: a start frees its port by force. */
+/** Hosts that run side by side each need ports of their own, or an app would not get the one that is its own. */
 function portBlock(env: NodeJS.ProcessEnv): PortBlock {
   const [, first, last] = /^(\d+)-(\d+)$/.exec(env.MORVINT_APP_PORTS ?? "") ?? [];
   const portsPerKind = Math.floor((Number(last) - Number(first) + 1 - proxyPortAttempts) / 2);

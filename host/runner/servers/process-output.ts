@@ -177,10 +177,13 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
 
   /** An app may just as well print the address of a service that it calls. */
   const isForeign = async (address: string, port: number) => {
-    if (run.mode !== "host" || port === getAppPort(appId)) return false;
+    const isOwnPort = port === getAppPort(appId);
+    if (run.mode !== "host" || (isOwnPort && !run.lacksOwnPort)) return false;
     if (run.proxy?.originalUrl === address) return false;
     if (foreignAddresses.has(address)) return true;
     const ports = await listPorts(run);
+    // A server that can't listen there may still say that it does.
+    if (isOwnPort) return !ports.includes(port);
     if (ports.length === 0) {
       const taker = await findTaker(port, run);
       // Where another port has not helped, the project may show the page of its server in a terminal.
@@ -194,9 +197,9 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
 
   const follow = async (address: string) => {
     const port = Number(URL.parse(address)?.port);
-    if (port === getAppPort(appId)) ownAddress ??= address;
     // Before the ports are looked up: a server may log an address with each request.
     if (isLogged(address) || (await isForeign(address, port))) return;
+    if (port === getAppPort(appId)) ownAddress ??= address;
     // The app, and whatever it has registered elsewhere, knows itself by this name.
     const name = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
     const url = previewUrl ?? name;

@@ -72,6 +72,8 @@ export interface LocalRun extends Run {
   readonly startedAt: number;
   /** The one that it would take by itself was taken. */
   readonly hasOtherPort: boolean;
+  /** Another program has the port that we would give to the app. */
+  readonly lacksOwnPort: boolean;
   readonly closed: Promise<void>;
   /** What the server was given of `.env.local`. */
   readonly variables?: NodeJS.Dict<string> | undefined;

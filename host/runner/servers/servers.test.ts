@@ -829,7 +829,7 @@ describe("in Docker", () => {
     expect(JSON.parse(app.read("server.env"))).toMatchObject({ URL: "test" });
     expect(app.read("Dockerfile.velkrinStudio")).toMatch(/^FROM node:22-alpine\n/);
     expect(calls()).toEqual([
-      `ps --filter publish=${port} -q`,
+      `ps --filter publish=${port} --filter name=velkrin-studio-app- -q`,
       "--version",
       `stop ${name}`,
       `rm ${name}`,

@@ -20,6 +20,7 @@ import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
+import { isInUse } from "./free-port.ts";
 import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
@@ -58,6 +59,7 @@ async function launch(
 ): Promise<void> {
   const { appId, output, previewUrl } = start;
   forgetPortConflict(appId);
+  const lacksOwnPort = await isInUse(getAppPort(appId));
   const startedAt = Date.now();
   const child = spawnServer(start, mode, dev, remedies);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
@@ -75,6 +77,7 @@ async function launch(
     process: child,
     startedAt,
     hasOtherPort: remedies.port !== undefined,
+    lacksOwnPort,
     closed: closed.promise,
     output,
     lastViewedAt,
