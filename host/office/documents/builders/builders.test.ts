@@ -800,4 +800,12 @@ test("an amount that is entered later looks like the others of its column", () =
   const [first, second] = sheet!.rows.slice(1).map(({ cells }) => cells);
   const amount = { numFmt: "#,##0.00" };
   expect([first?.[2]?.style, second?.[1]?.style]).toMatchObject([amount, amount]);
+
+  const form = [
+    ["Budget", "5000 €"],
+    ["Customer", "Brandt"],
+    ["Guests", null],
+  ];
+  const { worksheets } = buildXlsxFromToolInput({ sheets: [{ headers: ["", ""], rows: form }] });
+  expect(worksheets[0]!.rows.at(-1)?.cells[1]?.style).not.toHaveProperty("numFmt");
 });

@@ -350,16 +350,21 @@ function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
   );
 }
 
-/** An amount that the user enters later looks like the others of its column. */
+const isOpen = ({ value, formula }: TypedValue) => value === null && !formula;
+
+/**
+ * An amount that the user enters later looks like the others of its column. In a form, where a name or a number of
+ * guests stands above, it may be something else.
+ */
 function withFormatsOfColumns(rows: TypedValue[][]): TypedValue[][] {
-  const formats = (rows[0] ?? []).map(
-    (_, column) => new Set(rows.flatMap((cells) => cells[column]?.numFmt ?? [])),
-  );
+  const formats = (rows[0] ?? []).map((_, column) => {
+    const filled = rows.flatMap((cells) => cells[column] ?? []).filter((cell) => !isOpen(cell));
+    return new Set(filled.map(({ numFmt }) => numFmt));
+  });
   return rows.map((cells) =>
     cells.map((cell, column) => {
       const [numFmt, ...others] = formats[column] ?? [];
-      const isOpen = cell.value === null && !cell.formula && others.length === 0;
-      return isOpen && numFmt ? { ...cell, numFmt } : cell;
+      return isOpen(cell) && numFmt && others.length === 0 ? { ...cell, numFmt } : cell;
     }),
   );
 }
