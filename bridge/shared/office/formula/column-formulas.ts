@@ -1,5 +1,5 @@
 import { isTotalLabel } from "../total-label.ts";
-import { cellAddress, type CellPosition, positionsIn } from "./addresses.ts";
+import { cellAddress, type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import { moveReference, type SheetMove } from "./moves.ts";
 import {
@@ -79,6 +79,68 @@ export function continueColumn(
   return { ...changeReferences(cellAt(grid, source), change) };
 }
 
+/** The next row, up or down, that has something in one of these columns. */
+function nextFilled(grid: Grid, row: number, cols: number[], step: number): number | undefined {
+  let at = row + step;
+  const isEmpty = (col: number) => cellAt(grid, { row: at, col }).text === "";
+  while (grid[at] && cols.every(isEmpty)) at += step;
+  return grid[at] && at;
+}
+
+/**
+ * Changes the row, above or below its own, that a formula goes on from. It names cells of that row alone, without a "$".
+ * `change` gets the row and the columns that are read there.
+ */
+function changeRead(
+  formula: string,
+  row: number,
+  step: number,
+  change: (read: number, cols: number[]) => number | undefined,
+): string {
+  const rowOf = ({ prefix, from, to }: Reference) =>
+    !prefix && !to && from.col && !from.row?.mark && from.row && (from.row.at - row) * step > 0
+      ? from.row.at
+      : undefined;
+  const cells: CellPosition[] = [];
+  rewriteReferences(formula, (reference) => {
+    const at = rowOf(reference);
+    if (at !== undefined) cells.push({ row: at, col: reference.from.col!.at });
+    return reference;
+  });
+  const [read] = cells.map((cell) => cell.row).toSorted((a, b) => (a - b) * step);
+  if (read === undefined) return formula;
+  const cols = cells.flatMap((cell) => (cell.row === read ? cell.col : []));
+  const at = change(read, cols) ?? read;
+  if (at === read) return formula;
+  return rewriteReferences(formula, (reference) =>
+    rowOf(reference) === read
+      ? { ...reference, from: { ...reference.from, row: { at, mark: "" } } }
+      : reference,
+  );
+}
+
+/** Below the heading of a month, a balance goes on from the last one above it: as it would without the heading. */
+const withoutGap = (grid: Grid, formula: string, row: number, step: number) =>
+  changeRead(formula, row, step, (read, cols) => {
+    const filled = nextFilled(grid, row, cols, step) ?? read;
+    return (filled - read) * step < 0 ? undefined : row + step;
+  });
+
+const acrossGap = (grid: Grid, formula: string, row: number, step: number) =>
+  changeRead(formula, row, step, (read, cols) =>
+    read === row + step ? nextFilled(grid, row, cols, step) : undefined,
+  );
+
+/** A cell as it would be in another row, next to the ones that it goes on from. */
+function copyTo(row: number, grid: Grid, from: CellPosition): SheetCell {
+  const cell = cellAt(grid, from);
+  if (!isFormula(cell)) return cell;
+  const joined = changeReferences(cell, (formula) =>
+    [-1, 1].reduce((text, step) => withoutGap(grid, text, from.row, step), formula),
+  );
+  return shiftCell(joined, row - from.row, 0);
+}
+
 /**
  * The formulas that a list has for a new entry, once its first figure is typed that they read: other spreadsheet
  * programs go on with what two rows beside it have as well, and else a total would leave the entry out.
@@ -89,16 +151,24 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
   const known = new Set([typed.col]);
   return entry.flatMap((cell, col) => {
-    const besideAt = (distance: number) => cellAt(grid, { row: row + distance, col });
-    if (cell.text !== "" || ![-1, 1].some((distance) => isFormula(besideAt(distance)))) return [];
-    // The next balance still passes the entry over, and the first one of a list goes on from no other.
-    const others = [-1, 1, -2, 2, 3].map((distance) => shiftCell(besideAt(distance), -distance, 0));
-    const model = others.find(
+    const besideAt = (distance: number) => ({ row: row + distance, col });
+    const isBeside = [-1, 1].some((distance) => isFormula(cellAt(grid, besideAt(distance))));
+    // A year that is typed above a list is a heading.
+    const isHeading = nextFilled(grid, row, [col], -1) === undefined;
+    if (cell.text !== "" || !isBeside || isHeading) return [];
+    const others = [-1, 1, -2, 2, 3].map((distance) => copyTo(row, grid, besideAt(distance)));
+    const like = others.find(
       (other, index) =>
         isFormula(other) && others.slice(index + 1).some(({ text }) => text === other.text),
     );
-    if (!model) return [];
-    const { text, plain, style } = model;
+    if (!like) return [];
+    // Before the first entry of a cash book, the new one is the first.
+    const behind = readsCell(like.text, besideAt(-1)) ? -1 : 1;
+    const next = others[behind === -1 ? 1 : 0]!;
+    const model = isFirstEntry(next.text, like.text, besideAt(behind)) ? next : like;
+    const { text, plain, style } = changeReferences(model, (formula) =>
+      acrossGap(grid, formula, row, behind),
+    );
     const inputs = findInputs(formulaIn(model)).references.filter(({ sheet }) => sheet === null);
     const own = inputs.filter(({ range }) => range.minRow === row && range.maxRow === row);
     const columns = own.flatMap(({ range }) => positionsIn(range).map((each) => each.col));
@@ -109,65 +179,67 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   });
 }
 
-const readOtherRow = (formula: string, read: number, next: number) =>
-  rewriteReferences(formula, (reference) => {
-    const { prefix, from: cell, to: end } = reference;
-    const isRead = !prefix && !end && cell.row?.at === read && !cell.row.mark;
-    return isRead ? { ...reference, from: { ...cell, row: { at: next, mark: "" } } } : reference;
-  });
-
 /** The balances that go on from a row that is to be deleted, as they go on from the one behind it. */
 export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
-  [1, -1].flatMap((step) =>
-    (grid[row + step] ?? []).flatMap((cell, col) => {
-      const { text } = cell;
+  (grid[row] ?? []).flatMap((deleted, col) =>
+    [1, -1].flatMap((step) => {
+      const at = isFormula(deleted) ? nextFilled(grid, row, [col], step) : undefined;
+      if (at === undefined) return [];
+      const cell = cellAt(grid, { row: at, col });
       const isBalance =
-        isFormulaText(text) &&
-        readsCell(text, { row, col }) &&
-        shiftCell(cellAt(grid, { row, col }), step, 0).text === text;
-      const joined = { ...cell, text: readOtherRow(text, row, row - step), plain: undefined };
-      return isBalance ? [{ row: row + step, col, cell: joined }] : [];
+        isFormulaText(cell.text) &&
+        readsCell(cell.text, { row, col }) &&
+        copyTo(at, grid, { row, col }).text === copyTo(at, grid, { row: at, col }).text;
+      const text = changeRead(cell.text, at, -step, (_, cols) =>
+        nextFilled(grid, row, cols, -step),
+      );
+      return isBalance ? [{ row: at, col, cell: { ...cell, text, plain: undefined } }] : [];
     }),
   );
 
-/** The row next to `next` on the other side that the formula reads; several may have been inserted between. */
-function findRead(formula: string, row: number, next: number): number | undefined {
-  const behind = findInputs(formula).references.flatMap(({ sheet, range }) =>
-    sheet === null && (range.minRow - next) * (next - row) > 0 ? range.minRow : [],
+/** Whether a new cell is a balance that the formula can go on from, and not the subtotal of a month. */
+function isBalanceFor(joined: string, cell: SheetCell, row: number): boolean {
+  const shared = inputsOf(joined);
+  const others = findInputs(formulaIn(cell)).references.filter(
+    (reference) =>
+      reference.sheet === null &&
+      [reference.range.minRow, reference.range.maxRow].some((line) => line !== row) &&
+      !shared.includes(JSON.stringify(reference)),
   );
-  return behind.toSorted((a, b) => Math.abs(a - next) - Math.abs(b - next))[0];
+  const goesOn = ({ minRow, maxRow, minCol: col }: CellRange) =>
+    minRow === maxRow && readsCell(joined, { row, col });
+  return !isFormula(cell) || others.length === 0 || others.some(({ range }) => goesOn(range));
 }
-
-/** Returns the formulas of a row that the others of their column would have with the new row, which is `next` to it. */
-const findPassing = (grid: Grid, row: number, next: number) =>
-  (grid[row] ?? []).flatMap(({ text }, col) => {
-    if (!isFormulaText(text)) return [];
-    const [further, ...rest] = [2 * row - next, next].map(
-      (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
-    );
-    const read = findRead(text, row, next);
-    const moved = read === undefined ? text : readOtherRow(text, read, next);
-    if (moved !== text && [further, ...rest].includes(moved))
-      return { at: { row, col }, joined: moved };
-    const joined = further ?? "";
-    const before = { row: next, col };
-    return isFirstEntry(text, joined, before) && cellAt(grid, before).text !== ""
-      ? { at: { row, col }, joined }
-      : [];
-  });
 
 /**
  * The balances beside a new row, as they go on through it: in other programs they pass it over, and so the closing
  * balance leaves out what was paid. A column that only repeats a rate of the row before stays: another one may hold for
- * the new row alone.
+ * the new row alone. `before` has no new rows.
  */
-export const joinBalances = (grid: Grid, row: number): PlacedCell[] =>
-  [...findPassing(grid, row + 1, row), ...findPassing(grid, row - 1, row)].flatMap(
-    ({ at, joined }) =>
+export const joinBalances = (
+  grid: Grid,
+  row: number,
+  before: Grid = grid.map((cells, at) => (at === row ? [] : cells)),
+): PlacedCell[] =>
+  (grid[row] ?? []).flatMap((added, col) =>
+    [1, -1].flatMap((step) => {
       // The row of a heading has no balance.
-      readsRow(joined, at.row) && cellAt(grid, { ...at, row }).text !== ""
-        ? [{ ...at, cell: { ...cellAt(grid, at), text: joined, plain: undefined } }]
-        : [],
+      const at = added.text === "" ? undefined : nextFilled(grid, row, [col], step);
+      if (at === undefined) return [];
+      const cell = cellAt(grid, { row: at, col });
+      if (!isFormulaText(cell.text)) return [];
+      const further = copyTo(at, before, { row: at + step, col }).text;
+      const isFirst = at === row + step && isFirstEntry(cell.text, further, { row, col });
+      const next = isFirst ? further : withoutGap(before, cell.text, at, -step);
+      if (![further, copyTo(at, grid, { row, col }).text].includes(next)) return [];
+      const text = acrossGap(grid, next, at, -step);
+      const isJoined =
+        text !== cell.text &&
+        readsRow(text, row) &&
+        readsRow(text, at) &&
+        isBalanceFor(text, added, row);
+      return isJoined ? [{ row: at, col, cell: { ...cell, text, plain: undefined } }] : [];
+    }),
   );
 
 /** The grid with the cells that a user has typed or pasted. Where one is the balance of a new entry, the next one reads it. */
@@ -178,9 +250,10 @@ export function withNewBalances(grid: Grid, cells: readonly PlacedCell[]): Grid 
   const added = new Set(cells.flatMap((each) => (isNew(each, each.cell) ? cellAddress(each) : [])));
   if (added.size === 0) return placed;
   const rows = new Set(cells.map(({ row }) => row));
+  const before = placed.map((entry, row) => (rows.has(row) ? [] : entry));
   const edges = [...rows].filter((row) => !rows.has(row - 1) || !rows.has(row + 1));
   const joined = edges.flatMap((row) =>
-    joinBalances(placed, row).filter(
+    joinBalances(placed, row, before).filter(
       (next) => !rows.has(next.row) && added.has(cellAddress({ ...next, row })),
     ),
   );

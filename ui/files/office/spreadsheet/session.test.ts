@@ -117,6 +117,64 @@ test("a new entry of a plain list is counted, and what the user has left out sta
   expect(session.values.slice(3, 8).map((cells) => cells[4])).toEqual([50, 51, 52, 102, 202]);
 });
 
+describe("a cash book with the heading of a month", () => {
+  const rows = [
+    ["Text", "In", "Balance"],
+    ["Opening", "", "100"],
+    ["Sale", "10", "=C2+B3"],
+    ["Sale", "20", "=C3+B4"],
+    ["February"],
+    ["Sale", "30", "=C4+B6"],
+    ["Sale", "40", "=C6+B7"],
+  ];
+  const openBook = (texts = rows) => {
+    const session = openCosts();
+    addSheet(session);
+    for (const [row, cells] of texts.entries())
+      for (const [col, text] of cells.entries()) session.setText({ row, col }, text);
+    return session;
+  };
+  const insert = (session: SpreadsheetSession, row: number, col: number, text: string) => {
+    insertRow(session, row, row - 1);
+    session.setText({ row, col }, text);
+  };
+
+  test.each<[string, (session: SpreadsheetSession) => void, number]>([
+    ["a receipt before it", (session) => insert(session, 4, 1, "5"), 205],
+    ["a receipt after it", (session) => insert(session, 5, 1, "5"), 205],
+    [
+      "a receipt below an empty row",
+      (session) => {
+        insertRow(session, 3, 2);
+        insert(session, 4, 1, "5");
+      },
+      205,
+    ],
+    ["a subtotal", (session) => insert(session, 4, 2, "=SUM(B3:B4)"), 200],
+    ["without the last receipt before it", (session) => deleteRow(session, 3), 180],
+    ["without the first receipt after it", (session) => deleteRow(session, 5), 170],
+  ])("goes on with %s", (_, change, closing) => {
+    const session = openBook();
+    change(session);
+    expect(session.values.findLast((cells) => cells[0] === "Sale")?.[2]).toBe(closing);
+  });
+
+  test("begins again where each month has its own balance", () => {
+    const session = openBook(rows.with(5, ["Sale", "30", "=B6"]));
+    insert(session, 5, 1, "5");
+    insert(session, 4, 1, "1");
+    expect(session.values.slice(4, 9).map((cells) => cells[2])).toEqual([131, null, 5, 35, 75]);
+  });
+});
+
+test("a year that is typed above a list brings no formula", () => {
+  const session = openCosts();
+  addSheet(session);
+  for (const row of [1, 2, 3]) session.setText({ row, col: 1 }, `=A${row + 1}*2`);
+  session.setText({ row: 0, col: 0 }, "2026");
+  expect(session.grid[0]?.[1]?.text).toBe("");
+});
+
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
   const session = openCosts();
   insertRow(session, 2, 1);
