@@ -2,7 +2,8 @@
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { type AppOnProject, changeClientFile, readClientFile } from "./client-file.ts";
+import { changeFiles } from "./change-files.ts";
+import { type AppOnProject, clientChange, readClientFile } from "./client-file.ts";
 import { isPublishableKey, listSupabaseProjectApiKeys, publishableKeyPrefix } from "./keys.ts";
 
 const logger = createLogger("supabase_app_key");
@@ -48,6 +49,7 @@ export async function switchSupabaseClientToPublishableKey(
   if (typeof inspection === "string") return inspection;
   const { client, publishableKey: key } = inspection;
   const message = "switch Supabase client to publishable API key";
-  const isChanged = await changeClientFile(app.appPath, client, { key }, message);
+  const change = clientChange(client, { key });
+  const isChanged = await changeFiles(app.appPath, [[client.filepath, change]], message);
   return isChanged ? "switched" : "not-applicable";
 }

@@ -62,8 +62,10 @@ export function registerSupabaseHandlers({
     await changeLink(appId, "connect a Supabase project", async () => {
       assertNoNeonProject(appId);
       const { projectId: supabaseProjectId, organizationSlug = null } = link;
-      const appPath = resolveAppDirectory(requireApp(appId));
-      if (supabaseProjectId) await pointClientAt({ supabaseProjectId, organizationSlug, appPath });
+      const app = requireApp(appId);
+      const project = { organizationSlug, appPath: resolveAppDirectory(app) };
+      if (supabaseProjectId)
+        await pointClientAt({ ...project, supabaseProjectId }, app.supabaseProjectId);
       storeLink(appId, link);
     });
   });

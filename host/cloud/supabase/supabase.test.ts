@@ -377,17 +377,47 @@ test("an app's pages work with the project that it is connected to", async () =>
   const ownDomain = "https://data.example.com";
   expect(await connect(ownDomain, project.id)).toBe(clientOf(ownDomain));
 
-  const variables = (id: string, key: string) =>
-    `# Ours\nNEXT_PUBLIC_SUPABASE_URL=${supabaseProjectUrl(id)}\nSUPABASE_ANON_KEY=${key}\nMAIL_KEY=mine\n`;
-  app.write({ ".env": variables(project.id, "old") });
-  await connect(ownDomain, other.id);
-  const text = readFileSync(join(app.folder, ".env"), "utf8");
-  expect(text).toBe(variables(other.id, "sb_publishable_trial"));
-  await connect(ownDomain, project.id);
-
   server.script(/api-keys/, () => new Response(null, { status: 503 }));
   await expect(connect(supabaseProjectUrl(project.id), other.id)).rejects.toThrow("503");
   expect(loadApp(app.id).supabaseProjectId).toBe(project.id);
+});
+
+test("variables follow a copy of an app to another project, except those of other ones", async () => {
+  const { project } = await addLinkedApp();
+  const app = host.addApp();
+  const trial = await supabase.addProject("Trial");
+  trial.keys = [{ name: "default", type: "publishable", api_key: "sb_publishable_trial" }];
+  const connect = async (files: Record<string, string>, projectId = trial.id) => {
+    app.write(files);
+    app.git("add", ".");
+    app.git("commit", "-m", "Imported");
+    const link = { appId: app.id, projectId, organizationSlug };
+    await window.request(supabaseContracts.setAppProject, link);
+    return Object.keys(files).map((name) => readFileSync(join(app.folder, name), "utf8"));
+  };
+  const url = supabaseProjectUrl;
+  const variables = (id: string, key: string) => `# Ours: ${url(project.id)}
+NEXT_PUBLIC_SUPABASE_URL="${url(id)}" # the shop
+SUPABASE_ANON_KEY=${key}
+VITE_SUPABASE_PROJECT_ID=${id}
+FUNCTIONS=${url(id)}/functions/v1
+STATISTICS_SUPABASE_URL=${url("statistics")}
+STATISTICS_SUPABASE_ANON_KEY=theirs
+MAIL_KEY=mine
+`;
+  const ownDomain = "SUPABASE_URL=https://data.example.com\nSUPABASE_ANON_KEY=own\n";
+  const files = { ".env": variables(project.id, "old"), ".env.production": ownDomain };
+  const changed = variables(trial.id, "sb_publishable_trial").replace(/"(http.*)"/, "$1");
+  expect(await connect(files)).toEqual([changed, ownDomain]);
+  // Else the user would be asked whether to discard changes that are not his.
+  expect(app.git("status", "--short")).toBe("");
+
+  const split = {
+    ".env": "",
+    ".env.development": `SUPABASE_URL=${url(project.id)}`,
+    ".env.production": `SUPABASE_URL=${url(trial.id)}`,
+  };
+  expect(await connect(split, project.id)).toEqual(Object.values(split));
 });
 
 describe("the legacy key", () => {

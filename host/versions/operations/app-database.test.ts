@@ -646,15 +646,19 @@ test("an undo says that it leaves Supabase as it is, unless the answer has only 
   expect(lastRequest()).toMatch(/No undo reaches.*CREATE TABLE notes/);
 });
 
-test("a restore tells of a version that works with another Supabase project", async () => {
-  const url = supabaseProjectUrl("former");
-  const app = host.addApp({ [clientFile]: `const SUPABASE_URL = "${url}";` });
+test.each([
+  [clientFile, "const SUPABASE_URL = "],
+  [".env", "VITE_SUPABASE_URL="],
+])("a version tells of another Supabase project in %s", async (file, start) => {
+  const app = host.addApp({ [file]: `${start}"${supabaseProjectUrl("former")}"` });
   const versionId = app.git("rev-parse", "HEAD");
   updateApp(app.id, { supabaseProjectId: "present" });
-  commit(app, { [clientFile]: "" });
+  commit(app, { [file]: "" });
   const preview = await openPreview(host.window, app.id);
-  const { message } = await preview.run({ type: "RESTORE", versionId });
-  expect(message).toContain("works with the Supabase project former");
+  for (const type of ["SELECT_VERSION", "RESTORE"] as const) {
+    const { message } = await preview.run({ type, versionId });
+    expect(message).toContain("works with the Supabase project former");
+  }
 });
 
 test("a refused checkout leaves the app on its own database", async () => {

@@ -10,7 +10,7 @@ import { findStrayCommit, gitCurrentBranch } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
 import { momentOfVersion, planRestore } from "./data-return.ts";
-import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import { describeOtherDatabase, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, describeOfOtherUsers, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch } from "./restore-version.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
@@ -73,6 +73,7 @@ export function checkoutVersion({
       );
       warnings.push(warning ?? null, describeOfOtherUsers(ofOtherUsers));
       if (describeStore) warnings.push(await describeStore({ isLook }));
+      if (isLook) warnings.push(await describeOtherDatabase(app));
       // Where the version stays, its code must not meet the present data.
       if (isUnwatched) await leaveData();
     } catch (error) {

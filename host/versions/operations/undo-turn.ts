@@ -21,7 +21,11 @@ import {
   planUndo,
   unchangedData,
 } from "./data-return.ts";
-import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import {
+  describeOtherDatabase,
+  redeploySupabaseFunctions,
+  syncCloudSandboxAfterVersionOperation,
+} from "./deployments.ts";
 import { markForgottenSql, runForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import {
@@ -118,6 +122,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         );
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
+      if (files.length > 0) warnings.push(await describeOtherDatabase(app));
       if (plan.moment && database && head)
         warnings.push(...(await database.restore(plan.moment.time, head)).warnings);
       if (database && undone) warnings.push(...(await runForgottenSql(app, undone.messages)));
