@@ -341,6 +341,42 @@ test("a pasted line keeps its bold words, and is taken back also when it was the
   await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
 });
 
+test("a clause that is cut and pasted stays the same one, and what is typed in its old place is new", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const data = documentOf(
+    { paragraph: { sourceId: "1", text: "Rent: 500" } },
+    { paragraph: { sourceId: "2", text: "Pets" } },
+  );
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={14} filePath="moved.docx" />);
+  await page.getByText("Rent: 500").click();
+  await userEvent.keyboard("{Control>}a{/Control}");
+  await userEvent.cut();
+  await userEvent.keyboard("Rent: none");
+  await page.getByText("Pets").click();
+  await userEvent.keyboard("{End}{Enter}");
+  await userEvent.paste();
+  await userEvent.keyboard("0");
+  await button("Save").click();
+  const [added, moved] = ["Rent: none", "Rent: 5000"].map((text) => ({ children: [{ text }] }));
+  await expect
+    .poll(() => written)
+    .toEqual(
+      documentOf(
+        { paragraph: { follows: "1", ...added } },
+        { paragraph: { sourceId: "2", text: "Pets" } },
+        { paragraph: { sourceId: "1", ...moved } },
+      ),
+    );
+});
+
 test("a Hebrew sentence that begins with a Latin name runs from right to left", async () => {
   const host = new TestHost();
   const texts = ["חוזה שכירות", "IBM משלמת ל-Dell"];

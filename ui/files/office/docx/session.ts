@@ -103,6 +103,8 @@ export class DocumentSession extends EditSession<DocumentState> {
   /** What each area showed before it was edited. */
   readonly #originals = new Map<string, Node>();
   #caret: Caret | undefined;
+  /** The paragraph of the file that was cut last. */
+  #cut: { text: string; sourceId: string } | undefined;
   #resumedCaret: ResumedCaret | undefined;
   /** The area that has to be in the page for `restoreCaret`. */
   resumedAreaId: string | undefined;
@@ -182,11 +184,36 @@ export class DocumentSession extends EditSession<DocumentState> {
     const [shown, content] = [this.present.contents, contents].map((all) => all.get(areaId));
     if (shown?.isEqualNode(content ?? null)) return;
     const path = readCaret(this.areas.get(areaId)!);
-    const next = { ...this.present, contents, typing, after: { areaId, path } };
+    const blocks = this.#blocksAfter(areaId, inputType);
+    const next = { blocks, contents, typing, after: { areaId, path } };
     const { history } = this.state;
     if (goesOn && this.present !== this.state.saved)
       this.set({ history: { ...history, present: { ...next, before }, future: [] } });
     else this.set({ history: commit(history, { ...next, before: this.#caret }) });
+  }
+
+  /**
+   * A paragraph of the file that is cut and pasted stays the same one, with its notes and its name, whatever is typed
+   * into it later, and whatever is typed in its old place.
+   */
+  #blocksAfter(areaId: string, inputType: string): DocxBlock[] {
+    const { blocks } = this;
+    const index = blocks.findIndex(({ id }) => id === areaId);
+    const block = blocks[index];
+    if (!block || !isTextBlock(block) || block.paragraph.hasObjects) return blocks;
+    const { paragraph } = block;
+    const text = this.areas.get(areaId)?.textContent.trim();
+    if (inputType === "deleteByCut" && text === "" && paragraph.sourceId) {
+      const before = this.present.contents.get(areaId) ?? this.#originals.get(areaId);
+      this.#cut = { text: before?.textContent?.trim() ?? "", sourceId: paragraph.sourceId };
+      return blocks.with(index, { ...block, paragraph: likeParagraph(paragraph, []) });
+    }
+    if (!text || text !== this.#cut?.text || paragraph.restOf) return blocks;
+    const { sourceId } = this.#cut;
+    if (blocks.some((each) => isTextBlock(each) && each.paragraph.sourceId === sourceId))
+      return blocks;
+    const { follows: _follows, ...look } = paragraph;
+    return blocks.with(index, { ...block, paragraph: { ...look, sourceId } });
   }
 
   /** Returns where the caret belongs. */

@@ -176,7 +176,10 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
     '<w:pPr><w:pageBreakBefore/><w:tabs><w:tab w:val="right" w:pos="9000"/></w:tabs></w:pPr>';
   const clause = (id: number) =>
     `<w:p>${stops}<w:bookmarkStart w:id="${id}" w:name="c${id}"/><w:r><w:t>Clause ${id}</w:t></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r><w:bookmarkEnd w:id="${id}"/></w:p>`;
-  parts[name] = parts[name]!.replace(/(?<=<w:body>).*(?=<w:sectPr)/s, clause(1) + clause(2));
+  parts[name] = parts[name]!.replace(
+    /(?<=<w:body>).*(?=<w:sectPr)/s,
+    clause(1) + clause(2) + clause(3),
+  );
   const tree = await parseOfficeDocument(pack(parts));
   const [first, second] = paragraphsOf(tree);
   const { sourceId } = second!;
@@ -184,9 +187,13 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
     { paragraph: { ...first, text: "", children: undefined } },
     { paragraph: { ...second, text: "", children: undefined } },
     { paragraph: { restOf: sourceId, follows: sourceId, text: "Clause 2" } },
-    { paragraph: { follows: sourceId, text: "Clause 1." } },
+    { paragraph: { follows: sourceId, text: "Clause 4" } },
+    { paragraph: { follows: sourceId, text: "Clause 1" } },
   ];
-  const written = partsOf(await generateOfficeDocument(tree))[name]!;
+  const bytes = await generateOfficeDocument(tree);
+  const { margins } = await parseOfficeDocument(bytes);
+  expect(collectOfficeText(margins).join("")).toMatch(/Fin\..*tachyon/s);
+  const written = partsOf(bytes)[name]!;
   const shown = Array.from(
     written.matchAll(
       /<w:(p|tab|pageBreakBefore|bookmarkStart|footnoteReference)\b|(?<=<w:t\b[^>]*>)[^<]+/g,
@@ -194,7 +201,7 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
     ([text, element]) => element ?? text,
   );
   expect(shown.join(" ")).toBe(
-    "p tab p pageBreakBefore tab p tab bookmarkStart Clause 2 footnoteReference p pageBreakBefore tab bookmarkStart Clause 1. footnoteReference",
+    "p tab p pageBreakBefore tab p tab bookmarkStart Clause 2 footnoteReference p tab Clause 4 p pageBreakBefore tab bookmarkStart Clause 1 footnoteReference",
   );
 });
 

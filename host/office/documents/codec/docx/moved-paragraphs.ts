@@ -13,22 +13,10 @@ const paragraphsOf = (sections: DocumentSection[]): Paragraph[] =>
     .flatMap(({ children }) => children ?? [])
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
 
-/** From 0 to 1: how much of the longer text is the same at the beginning and the end of both. */
-function likeness(one: string, other: string): number {
-  const [shorter, longer] = [one.length, other.length].toSorted((a, b) => a - b) as [
-    number,
-    number,
-  ];
-  let start = 0;
-  while (start < shorter && one[start] === other[start]) start++;
-  let end = 0;
-  while (end < shorter - start && one.at(-1 - end) === other.at(-1 - end)) end++;
-  return (start + end) / longer;
-}
-
 /**
- * A paragraph that was cut and pasted comes as a new one with the text of one that is gone, of which the user may
- * have changed a word since. It is that one, so its notes, links and remarks come along, and references still find it.
+ * A paragraph that was cut and pasted comes as a new one with the text of one that is gone. It is that one, so its notes,
+ * links and remarks come along, and references still find it. A text that is only similar may be another clause,
+ * which must not get the notes of one that was deleted.
  */
 export function recogniseMoved(
   sections: DocumentSection[],
@@ -48,15 +36,13 @@ export function recogniseMoved(
     (each) => textOf(each) && !each.restOf && !each.hasObjects && !old.get(each.sourceId),
   );
   const moved = new Map<Paragraph, string | undefined>();
-  for (const least of [1, 0.75])
-    for (const each of gone.size > 0 ? added : []) {
-      if (moved.has(each)) continue;
-      const text = textOf(each);
-      const found = [...gone].find(([, before]) => likeness(before, text) >= least);
-      if (!found) continue;
-      moved.set(each, found[0]);
-      gone.delete(found[0]);
-    }
+  for (const each of added) {
+    const text = textOf(each);
+    const id = [...gone].find(([, before]) => before === text)?.[0];
+    if (!id) continue;
+    moved.set(each, id);
+    gone.delete(id);
+  }
   if (moved.size === 0) return sections;
 
   const left = new Set(moved.values());

@@ -13,6 +13,7 @@ import { keepEditedFields, noteFields } from "./bound-fields.ts";
 import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
 import { recogniseMoved } from "./moved-paragraphs.ts";
+import { orderNotes } from "./note-order.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { writeSplitParagraphs } from "./split-paragraphs.ts";
 import { writeBlocks, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
@@ -45,6 +46,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   });
   writeMargins(margins, archive, document);
   dropDeletedNotes(archive, path, references);
+  orderNotes(archive, path, references);
   archive.title = title;
   keepEditedFields(archive, path, fields);
   return archive.toBytes({ isSealed });
