@@ -179,6 +179,13 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   });
 }
 
+/** Whether a cell is a balance: it adds something of its row to the one behind it. */
+function isBalanceAt(grid: Grid, { row, col }: CellPosition, step: number): boolean {
+  const { text } = cellAt(grid, { row, col });
+  const behind = nextFilled(grid, row, [col], -step);
+  return behind !== undefined && readsCell(text, { row: behind, col }) && readsRow(text, row);
+}
+
 /** The balances that go on from a row that is to be deleted, as they go on from the one behind it. */
 export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
   (grid[row] ?? []).flatMap((deleted, col) =>
@@ -186,14 +193,18 @@ export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
       const at = isFormula(deleted) ? nextFilled(grid, row, [col], step) : undefined;
       if (at === undefined) return [];
       const cell = cellAt(grid, { row: at, col });
-      const isBalance =
+      const isClosing =
+        cell.text === `=${cellAddress({ row, col })}` && isBalanceAt(grid, { row, col }, step);
+      const isNext =
         isFormulaText(cell.text) &&
         readsCell(cell.text, { row, col }) &&
         copyTo(at, grid, { row, col }).text === copyTo(at, grid, { row: at, col }).text;
       const text = changeRead(cell.text, at, -step, (_, cols) =>
         nextFilled(grid, row, cols, -step),
       );
-      return isBalance ? [{ row: at, col, cell: { ...cell, text, plain: undefined } }] : [];
+      return isClosing || isNext
+        ? [{ row: at, col, cell: { ...cell, text, plain: undefined } }]
+        : [];
     }),
   );
 
@@ -228,6 +239,14 @@ export const joinBalances = (
       if (at === undefined) return [];
       const cell = cellAt(grid, { row: at, col });
       if (!isFormulaText(cell.text)) return [];
+      const change = (text: string) => [
+        { row: at, col, cell: { ...cell, text, plain: undefined } },
+      ];
+      // The closing balance =D8 below a cash book repeats the last one.
+      const last = nextFilled(before, row, [col], -step);
+      const isClosing = last !== undefined && cell.text === `=${cellAddress({ row: last, col })}`;
+      if (isClosing && isBalanceAt(grid, { row, col }, step))
+        return change(`=${cellAddress({ row, col })}`);
       const further = copyTo(at, before, { row: at + step, col }).text;
       const isFirst = at === row + step && isFirstEntry(cell.text, further, { row, col });
       const next = isFirst ? further : withoutGap(before, cell.text, at, -step);
@@ -238,7 +257,7 @@ export const joinBalances = (
         readsRow(text, row) &&
         readsRow(text, at) &&
         isBalanceFor(text, added, row);
-      return isJoined ? [{ row: at, col, cell: { ...cell, text, plain: undefined } }] : [];
+      return isJoined ? change(text) : [];
     }),
   );
 

@@ -518,17 +518,15 @@ test.each([
   expect(replaced).toEqual([]);
 });
 
-test("the model learns that the closing balance leaves out a new last row", async () => {
+test("the closing balance counts a new last row, and the model learns which cells do not", async () => {
   const workbook = new ExcelJS.Workbook();
   const formulas = ["B1", "C1+B2", "C2+B3"].map((formula, row) => ["", row, { formula }]);
   workbook.addWorksheet("Cash").addRows([...formulas, [], ["", "", { formula: "C3" }]]);
   workbook.addWorksheet("Sum").addRow([{ formula: "Cash!$C$3" }, { formula: "Cash!C2" }]);
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { replaced } = changeWorkbook(original, [{ after_row: 3, cells: [null, 5] }]);
-  expect(replaced).toEqual([
-    'C6 of "Cash" is still =C3, from the row above the new one.',
-    'A1 of "Sum" is still =Cash!$C$3, from the row above the new one.',
-  ]);
+  const { replaced, tree } = changeWorkbook(original, [{ after_row: 3, cells: [null, 5] }]);
+  expect(tree.worksheets[0]!.rows.at(-1)?.cells.at(-1)).toMatchObject({ formula: "C4", value: 8 });
+  expect(replaced).toEqual(['A1 of "Sum" is still =Cash!$C$3, from the row above the new one.']);
 });
 
 test("all rows of a table are replaced by new ones below its header, and none is left empty", async () => {

@@ -126,6 +126,8 @@ describe("a cash book with the heading of a month", () => {
     ["February"],
     ["Sale", "30", "=C4+B6"],
     ["Sale", "40", "=C6+B7"],
+    [],
+    ["Closing", "", "=C7"],
   ];
   const openBook = (texts = rows) => {
     const session = openCosts();
@@ -151,12 +153,14 @@ describe("a cash book with the heading of a month", () => {
       205,
     ],
     ["a subtotal", (session) => insert(session, 4, 2, "=SUM(B3:B4)"), 200],
+    ["a receipt at its end", (session) => session.setText({ row: 7, col: 1 }, "5"), 205],
     ["without the last receipt before it", (session) => deleteRow(session, 3), 180],
+    ["without the receipt at its end", (session) => deleteRow(session, 6), 160],
     ["without the first receipt after it", (session) => deleteRow(session, 5), 170],
   ])("goes on with %s", (_, change, closing) => {
     const session = openBook();
     change(session);
-    expect(session.values.findLast((cells) => cells[0] === "Sale")?.[2]).toBe(closing);
+    expect(session.values.findLast((cells) => cells[0] === "Closing")?.[2]).toBe(closing);
   });
 
   test("begins again where each month has its own balance", () => {
