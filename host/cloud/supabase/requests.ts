@@ -24,7 +24,11 @@ import { pointClientAt } from "./client-file.ts";
 import { toSupabaseAuthorizationError } from "./client.ts";
 import { fetchSupabaseEdgeLogs } from "./edge-logs.ts";
 import { hasLegacySupabaseKey, switchSupabaseClientToPublishableKey } from "./legacy-key.ts";
-import { listLeftoverFunctions, settleLeftoverFunctions } from "./leftover-functions.ts";
+import {
+  announceLeftoverFunctions,
+  listLeftoverFunctions,
+  settleLeftoverFunctions,
+} from "./leftover-functions.ts";
 import {
   listAllSupabaseProjects,
   listSupabaseBranches,
@@ -130,6 +134,7 @@ function storeLink(
     supabaseDeployedFunctions: null,
     supabaseLateFunctions: null,
   });
+  announceLeftoverFunctions();
 }
 
 async function switchKey(appId: number) {

@@ -406,14 +406,14 @@ STATISTICS_SUPABASE_ANON_KEY=theirs
 MAIL_KEY=mine
 `;
   const ownDomain = "SUPABASE_URL=https://data.example.com\nSUPABASE_ANON_KEY=own\n";
-  const files = { ".env": variables(project.id, "old"), ".env.production": ownDomain };
+  const files = { "apps/web/.env": variables(project.id, "old"), ".env.production": ownDomain };
   const changed = variables(trial.id, "sb_publishable_trial").replace(/"(http.*)"/, "$1");
   expect(await connect(files)).toEqual([changed, ownDomain]);
   // Else the user would be asked whether to discard changes that are not his.
   expect(app.git("status", "--short")).toBe("");
 
   const split = {
-    ".env": "",
+    "apps/web/.env": "",
     ".env.development": `SUPABASE_URL=${url(project.id)}`,
     ".env.production": `SUPABASE_URL=${url(trial.id)}`,
   };

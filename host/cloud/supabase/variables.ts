@@ -8,14 +8,18 @@ import type { SupabaseProject } from "../app-links.ts";
 import type { TextChange } from "./change-files.ts";
 import { projectIdOfUrl, supabaseProjectUrl } from "./client.ts";
 
-const variableFiles = ["", ".development", ".production"].flatMap((mode) => [
-  `.env${mode}`,
-  `.env${mode}.local`,
-]);
+/** Also those of the parts of a workspace, or of a server in a folder of its own. */
+const variableFiles = "{,*/,*/*/}.env{,.development,.production}{,.local}";
 
 async function readVariableFiles(appPath: string) {
+  const { glob } = await import("tinyglobby");
+  const ignore = ["**/node_modules/**", "**/.git/**"];
+  const options = { cwd: appPath, dot: true, expandDirectories: false, followSymbolicLinks: false };
+  const names = await glob(variableFiles, { ...options, ignore });
   const read = (name: string) => readProjectText(appPath, name).catch(() => null);
-  return Promise.all(variableFiles.map(async (name) => ({ name, text: (await read(name)) ?? "" })));
+  return Promise.all(
+    names.toSorted().map(async (name) => ({ name, text: (await read(name)) ?? "" })),
+  );
 }
 
 /**
