@@ -104,7 +104,7 @@ export class DocumentSession extends EditSession<DocumentState> {
   readonly #originals = new Map<string, Node>();
   #caret: Caret | undefined;
   /** The paragraph of the file that was cut last. */
-  #cut: { text: string; sourceId: string } | undefined;
+  #cut: { text: string; sourceId: string; areaId: string } | undefined;
   #resumedCaret: ResumedCaret | undefined;
   /** The area that has to be in the page for `restoreCaret`. */
   resumedAreaId: string | undefined;
@@ -198,22 +198,27 @@ export class DocumentSession extends EditSession<DocumentState> {
    */
   #blocksAfter(areaId: string, inputType: string): DocxBlock[] {
     const { blocks } = this;
-    const index = blocks.findIndex(({ id }) => id === areaId);
-    const block = blocks[index];
+    const shownIn = (id: string) => this.areas.get(id)?.textContent.trim();
+    const block = blocks.find(({ id }) => id === areaId);
     if (!block || !isTextBlock(block) || block.paragraph.hasObjects) return blocks;
-    const { paragraph } = block;
-    const text = this.areas.get(areaId)?.textContent.trim();
-    if (inputType === "deleteByCut" && text === "" && paragraph.sourceId) {
+    const { follows: _follows, ...paragraph } = block.paragraph;
+    const text = shownIn(areaId);
+    if (inputType === "deleteByCut" && !text && paragraph.sourceId) {
       const before = this.present.contents.get(areaId) ?? this.#originals.get(areaId);
-      this.#cut = { text: before?.textContent?.trim() ?? "", sourceId: paragraph.sourceId };
-      return blocks.with(index, { ...block, paragraph: likeParagraph(paragraph, []) });
+      const { sourceId } = paragraph;
+      this.#cut = { text: before?.textContent?.trim() ?? "", sourceId, areaId };
     }
     if (!text || text !== this.#cut?.text || paragraph.restOf) return blocks;
     const { sourceId } = this.#cut;
-    if (blocks.some((each) => isTextBlock(each) && each.paragraph.sourceId === sourceId))
-      return blocks;
-    const { follows: _follows, ...look } = paragraph;
-    return blocks.with(index, { ...block, paragraph: { ...look, sourceId } });
+    const old = blocks.find((each) => isTextBlock(each) && each.paragraph.sourceId === sourceId);
+    // It was pasted before, or the cut was taken back.
+    if (old && (old.id !== this.#cut.areaId || shownIn(old.id) === text)) return blocks;
+    return blocks.map((each) => {
+      if (each === block) return { ...block, paragraph: { ...paragraph, sourceId } };
+      return each === old && isTextBlock(each)
+        ? { ...each, paragraph: likeParagraph(each.paragraph, []) }
+        : each;
+    });
   }
 
   /** Returns where the caret belongs. */

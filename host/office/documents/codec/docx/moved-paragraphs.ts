@@ -14,9 +14,9 @@ const paragraphsOf = (sections: DocumentSection[]): Paragraph[] =>
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
 
 /**
- * A paragraph that was cut and pasted comes as a new one with the text of one that is gone. It is that one, so its notes,
- * links and remarks come along, and references still find it. A text that is only similar may be another clause,
- * which must not get the notes of one that was deleted.
+ * A paragraph that was cut and pasted comes as a new one with the text of one that is gone. It is that one, so its
+ * notes, links and remarks come along, and references still find it. A text that is only similar may be another
+ * clause, which must not get the notes of one that was deleted.
  */
 export function recogniseMoved(
   sections: DocumentSection[],
