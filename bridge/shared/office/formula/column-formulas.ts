@@ -261,19 +261,33 @@ export const joinBalances = (
     }),
   );
 
+/** The first receipt of a month passes over its heading, and so its copy would pass over the last balance. */
+function joinCopied(grid: Grid, rows: ReadonlySet<number>, copied: PlacedCell): PlacedCell {
+  const { row, col, cell } = copied;
+  const joined = [-1, 1].flatMap((step) => {
+    if (rows.has(row + step)) return [];
+    const text = changeRead(cell.text, row, step, () => row + step);
+    return copyTo(row, grid, { row: row + step, col }).text === text ? text : [];
+  });
+  const [text = cell.text] = joined;
+  return text === cell.text ? copied : { row, col, cell: { ...cell, text, plain: undefined } };
+}
+
 /** The grid with the cells that a user has typed or pasted. Where one is the balance of a new entry, the next one reads it. */
 export function withNewBalances(grid: Grid, cells: readonly PlacedCell[]): Grid {
-  const placed = placeCells(grid, cells);
-  const isNew = (place: CellPosition, cell: SheetCell) =>
-    isFormula(cell) && cellAt(grid, place).text === "";
-  const added = new Set(cells.flatMap((each) => (isNew(each, each.cell) ? cellAddress(each) : [])));
-  if (added.size === 0) return placed;
+  const pasted = placeCells(grid, cells);
+  const added = cells.filter((each) => isFormula(each.cell) && cellAt(grid, each).text === "");
+  if (added.length === 0) return pasted;
   const rows = new Set(cells.map(({ row }) => row));
+  // What is typed alone means what it says.
+  const copied = cells.length > 1 ? added.map((each) => joinCopied(pasted, rows, each)) : [];
+  const placed = placeCells(pasted, copied);
   const before = placed.map((entry, row) => (rows.has(row) ? [] : entry));
   const edges = [...rows].filter((row) => !rows.has(row - 1) || !rows.has(row + 1));
+  const addresses = new Set(added.map(cellAddress));
   const joined = edges.flatMap((row) =>
     joinBalances(placed, row, before).filter(
-      (next) => !rows.has(next.row) && added.has(cellAddress({ ...next, row })),
+      (next) => !rows.has(next.row) && addresses.has(cellAddress({ ...next, row })),
     ),
   );
   return placeCells(placed, joined);

@@ -163,6 +163,18 @@ describe("a cash book with the heading of a month", () => {
     expect(session.values.findLast((cells) => cells[0] === "Closing")?.[2]).toBe(closing);
   });
 
+  test("goes on with a copy of the first receipt after it", async () => {
+    const clipboard = { writeText: async () => {}, readText: async () => "" };
+    vi.stubGlobal("navigator", { clipboard });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const session = openBook();
+    session.select({ row: 5, col: 0 }, { row: 5, col: 2 });
+    copy(session);
+    session.select({ row: 7, col: 0 });
+    await paste(session);
+    expect(session.values.slice(7, 9).map((cells) => cells[2])).toEqual([230, 230]);
+  });
+
   test("begins again where each month has its own balance", () => {
     const session = openBook(rows.with(5, ["Sale", "30", "=B6"]));
     insert(session, 5, 1, "5");
