@@ -153,9 +153,9 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   return entry.flatMap((cell, col) => {
     const besideAt = (distance: number) => ({ row: row + distance, col });
     const isBeside = [-1, 1].some((distance) => isFormula(cellAt(grid, besideAt(distance))));
+    if (cell.text !== "" || !isBeside) return [];
     // A year that is typed above a list is a heading.
-    const isHeading = nextFilled(grid, row, [col], -1) === undefined;
-    if (cell.text !== "" || !isBeside || isHeading) return [];
+    if (nextFilled(grid, row, [col], -1) === undefined) return [];
     const others = [-1, 1, -2, 2, 3].map((distance) => copyTo(row, grid, besideAt(distance)));
     const like = others.find(
       (other, index) =>
