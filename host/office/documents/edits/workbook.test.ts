@@ -497,8 +497,8 @@ test.each([
       return tree.worksheets[0]!.rows.map((row) => row.cells.at(-1)?.formula);
     };
     expect(formulasWith(["new", 5])[Number(at.slice(1)) - 1]).toBe(joined);
-    const beside = JSON.stringify(formulasWith(["February", "", ""]));
-    expect(beside).not.toContain(`C${after_row + 1}`);
+    for (const cells of [["February", "", ""], ["February"]])
+      expect(JSON.stringify(formulasWith(cells))).not.toContain(`C${after_row + 1}`);
   },
 );
 

@@ -439,6 +439,8 @@ function insertRow(
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
   const entry = cells.flatMap((value, col) => (value === null ? [] : [col]));
+  // The name of a month alone has no balance.
+  const isHeading = cells.length === 1 && given[0]?.text !== "" && !isFormulaText(given[0]!.text);
   const placed = (grid[row] ?? []).flatMap((inserted, col): PlacedCell[] => {
     const cell = inCurrency(inserted, currencies, sheet.grid, col);
     const at = { row, col };
@@ -457,7 +459,7 @@ function insertRow(
     const formula = cellAt(sheet.grid, { row: model, col }).text;
     const isOfEntry =
       col in cells ||
-      isInRange(list, { row: model, col }) ||
+      (!isHeading && isInRange(list, { row: model, col })) ||
       entry.some((each) => readsCell(formula, { row: model, col: each }));
     const next = isOfEntry && continueColumn(sheet, move, { row: model, col });
     if (next) entry.push(col);
