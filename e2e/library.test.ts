@@ -43,7 +43,8 @@ const skillRow = (name: string) =>
 const dialog = () => page.getByRole("dialog").or(page.getByRole("alertdialog"));
 const goTo = (name: string) => page.getByRole("link", { name, exact: true }).click();
 
-const press = (name: string) => button(name, dialog()).click();
+/** By key: a notification that lies over the button stays as long as the pointer is there. */
+const press = (name: string) => button(name, dialog()).press("Enter");
 
 async function submit(name: string): Promise<void> {
   await press(name);
