@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { expect, onTestFinished, test } from "vitest";
-import { askSystem, describeProcesses } from "./describe-processes.ts";
+import { askSystem, describeProcesses, readProcessList } from "./describe-processes.ts";
 
 test("every way to ask tells with what a process was started, where and when", async () => {
   const child = spawn("sleep", ["60"], { cwd: "/" });
@@ -10,4 +10,9 @@ test("every way to ask tells with what a process was started, where and when", a
     expect([found?.args, found?.folder, others]).toEqual([["sleep", "60"], "/", []]);
     expect(Math.abs(found!.startedAt - Date.now())).toBeLessThan(30_000);
   }
+});
+
+test("a process that has begun in the same moment is new, and not millions of years old", () => {
+  const [found] = readProcessList("  12 213503982334-14:25:41 sleep 60\n");
+  expect(Date.now() - found!.startedAt).toBeLessThan(30_000);
 });

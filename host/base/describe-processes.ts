@@ -64,14 +64,14 @@ export const listedColumns = "pid,etime,args";
 export const readProcessList = (output: string) =>
   Array.from(
     output.matchAll(/^ *(\d+) +(?:(\d+)-)?(?:(\d+):)?(\d+):(\d+) +(.+)$/gm),
-    ([, pid, days = 0, hours = 0, minutes, seconds, command = ""]) => ({
-      pid,
-      args: command.split(" "),
-      startedAt:
-        Date.now() -
+    ([, pid, days = 0, hours = 0, minutes, seconds, command = ""]) => {
+      const age =
         (((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds)) *
-          1000,
-    }),
+        1000;
+      const now = Date.now();
+      // A process that has just begun may seem to be millions of years old on Linux.
+      return { pid, args: command.split(" "), startedAt: age > now ? now : now - age };
+    },
   );
 
 async function askWindows(pids: readonly number[]): Promise<ProcessDescription[]> {
