@@ -55,7 +55,7 @@ export async function benchmarkBrowser(): Promise<Figure[]> {
     const still = await cpuShare(studio);
     await page.keyboard.press("a");
     const animated = await cpuShare(studio);
-    await page.getByRole("button", { name: "Chats", exact: true }).click();
+    await page.getByRole("link", { name: "Library", exact: true }).click();
     const hidden = await cpuShare(studio);
     return [
       { what: "embedded browser: from click to picture", ours: delay, unit: "ms", aim: 80 },
