@@ -169,7 +169,7 @@ export async function askBeforeOpening(
 const searchEngine = /(^|\.)(duckduckgo|google)\.com$/;
 
 /** Whoever has one can give each letter a name below it. */
-const domain = /[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
+const domain = /(?<![^.])[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
 
 /**
  * A page may name an address for each letter, and tell the model to open those that spell what it has read. So may a
