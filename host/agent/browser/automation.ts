@@ -293,9 +293,8 @@ export class BrowserAutomation {
     // The turn may have been stopped while the call waited for those before it.
     abortSignal?.throwIfAborted();
     // A page of the app may show what only its server should know.
-    const mask = await call.inFolder(readPrintedMask);
-    const mark = (output: string) =>
-      readsPage.has(name) ? markOutsideText(mask(output), "a web page") : output;
+    const mask = readsPage.has(name) ? await call.inFolder(readPrintedMask) : null;
+    const mark = (output: string) => (mask ? markOutsideText(mask(output), "a web page") : output);
     if (isExternalMode() && !isEmbeddedOnly) {
       this.#assertOwnPage(this.#extension, { name, args, call });
       const url = URL.parse(asText(args.url));
