@@ -32,6 +32,10 @@ const format: OfficeFormat<Input, WorkbookChange> = {
   generate: async (input, folder) => {
     const { tree, remark } = await build(input, folder);
     const bytes = await generateOfficeWorkbook(tree);
+    const hasFormula = tree.worksheets.some(({ rows }) =>
+      rows.some(({ cells }) => cells.some(({ formula }) => formula)),
+    );
+    if (!hasFormula) return { bytes, remark };
     const { describeNewSheets } = await import("#host/office/documents/edits/workbook.ts");
     const names = tree.worksheets.map(({ name }) => name);
     const uncounted = describeNewSheets(await parseOfficeFile("xlsx", bytes), names);
