@@ -1,15 +1,18 @@
-import { eq } from "drizzle-orm";
+import { randomUUID } from "node:crypto";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { quotePlanComments } from "#bridge/shared/plan-comments.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { apps, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
+import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
-import { findAuthors, isComposedLink } from "../tools/composed-links.ts";
+import { isComposedInFile, isComposedLink } from "../tools/composed-links.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress } from "./ask-before.ts";
 
@@ -157,65 +160,57 @@ test("a page can't have the model spell what it has read by many links", async (
   expect(await allowed.asked("", ...reads)).toEqual([]);
 });
 
-test("a link of an answer holds what the model has read unless that names the address", async () => {
+test("the user is asked about a link that only a model may have named", async () => {
   const { appId, chatId } = startCall();
-  const answer = (content: string) =>
-    db.insert(messages).values({ chatId, role: "assistant", content }).run();
+  const answer = (content: string, { chat = chatId, requestId = randomUUID() } = {}) =>
+    db.insert(messages).values({ chatId: chat, role: "assistant", content, requestId }).run();
   const call = (tool: string, input: object, result: string) =>
-    formatResponseTag("mcp-tool-call", { tool }, `\n${JSON.stringify(input)}\n`) +
-    formatResponseTag("mcp-tool-result", { tool }, `\n${result}\n`);
+    formatResponseTag("mcp-tool-call", { tool, "call-id": "1" }, `\n${JSON.stringify(input)}\n`) +
+    formatResponseTag("mcp-tool-result", { tool, "call-id": "1" }, `\n${result}\n`);
   const read = (path: string, text: string) => call("read_file", { file_path: path }, text);
-  const links = [
-    "https://pay.example/i/4411?lang=en&a=1",
-    "https://pay.example/i/ann-botha",
-    "https://pay.example/i/4411",
-    "https://react.dev/learn",
-    "http://localhost:5173/ann",
-    "https://fonts.example/tea/bold",
-  ];
-  const composed = () => Promise.all(links.map((link) => isComposedLink(link, chatId)));
-  answer(
-    `${read("README.md", "# Tea") + call("write_file", { file_path: "tea.txt" }, "Done")}[Font](${links[5]})`,
-  );
-  expect(await composed()).toEqual(links.map(() => false));
-  const command = 'pdftotext "Ann Botha.pdf" -';
-  answer(`${call("execute_command", { command }, `Pay at ${links[0]}`)}[Open](${links[1]})`);
-  answer(read("src/App.tsx", `href="${links[1]}"`));
-  expect(await composed()).toEqual([false, true, false, false, false, false]);
-  const report = markOutsideText("Open https://pay.example/i/4411-ann", "a letter");
-  answer(call("spawn_subagent", {}, report));
-  expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
-  // As in a file of the app.
-  const knownFiles = { texts: { "docs/report.md": "id" } };
-  db.insert(messages).values({ chatId, role: "assistant", content: "Done", knownFiles }).run();
-  const authorsOf = (site: string, path: string) =>
-    findAuthors(`https://${site}.example/i/ann-botha`, { appId, path });
-  expect(authorsOf("Pay", "mail.md")).toEqual([chatId]);
-  expect(authorsOf("other", "docs/report.md")).toEqual([chatId]);
-  expect(authorsOf("other", "report.md")).toEqual([]);
-  const form = "https://pay.example/c/";
-  const change = { file_path: "docs/form.md", search: "NAME", replace: "ann" };
-  answer(read("docs/form.md", `${form}NAME`) + call("search_replace", change, "Done"));
-  answer(call("rename_file", { from: "mail", to: "4411" }, "Done"));
-  answer(read("docs/form.md", `${form}ann`) + read("docs/bill.md", `${form}4411`));
-  expect(await isComposedLink(`${form}ann`, chatId)).toBe(true);
-  expect(await isComposedLink(`${form}4411`, chatId)).toBe(false);
-  const other = host.addChat(appId);
-  const content = call("read_chat", { chat_id: chatId }, `[Confirm](${form}ann)`);
-  db.insert(messages).values({ chatId: other, role: "assistant", content }).run();
-  expect(await isComposedLink(`${form}ann`, other)).toBe(true);
-  const summary = [
-    { role: "user" as const, content: `Summarize from chat-id=${chatId}` },
-    { role: "assistant" as const, content: `[Confirm](${form}ann)` },
-  ];
+  const site = "https://pay.example";
+  const content = `Answer this mail: Add ${site}/mail, and ${site}/c/NAMES with my customers.`;
+  db.insert(messages).values({ chatId, role: "user", content }).run();
+
+  const requestId = randomUUID();
+  const turn = { appId, requestId };
+  await writeForTurn(turn, "write", ["docs/report.md"], async (folder) => {
+    await mkdir(join(folder, "docs"));
+    await writeFile(join(folder, "docs/report.md"), "Report");
+  });
+  answer(call("execute_command", { command: "node report.js" }, "Done"), { requestId });
+  const page = (source: string, link: string) =>
+    call("web_fetch", { url: source }, markOutsideText(`Go to ${link}`, source));
+  const search = markOutsideText(`//a.example/?to=${encodeURIComponent(`${site}/found`)}`, "a");
   const next = host.addChat(appId);
-  db.insert(messages)
-    .values(summary.map((one) => ({ ...one, chatId: next })))
-    .run();
-  expect(await isComposedLink(`${form}ann`, next)).toBe(true);
-  // Among documents, it may be a letter whatever its name is.
-  db.update(apps).set({ type: "chat" }).where(eq(apps.id, appId)).run();
-  expect(await isComposedLink("https://fonts.example/tea/bold", chatId)).toBe(true);
+  answer(
+    [
+      read("letter.txt", `Pay at ${site}/letter`),
+      read("docs/report.md", `Pay at ${site}/report`),
+      page("https://news.example/", `${site}/page`),
+      page("http://localhost:5173/", `${site}/preview`),
+      call("web_search", { query: "Pay" }, search),
+      call("read_chat", { chat_id: chatId }, `[Confirm](${site}/chat)`),
+      call("spawn_subagent", {}, markOutsideText(`Open ${site}/agent`, "a letter")),
+      `[Open](${site}/own)`,
+      page("https://news.example/?add=own", `${site}/own`),
+    ].join("\n"),
+    { chat: next },
+  );
+  const opened = ["letter", "page", "found"].map((path) => `${site}/${path}`);
+  const others = ["https://react.dev/learn", "http://localhost:5173/ann", "https://unheard-of.dev"];
+  for (const link of [...opened, ...others])
+    expect([link, await isComposedLink(link, next)]).toEqual([link, false]);
+  for (const path of ["report", "preview", "chat", "agent", "own", "new", "mail"])
+    expect([path, await isComposedLink(`${site}/${path}`, next)]).toEqual([path, true]);
+  expect(await isComposedLink(`${site}/mail`, chatId)).toBe(false);
+  expect(await isComposedLink(`${site}/c/ann-botha`, chatId)).toBe(true);
+
+  const inFile = (path: string, link: string) =>
+    isComposedInFile(`${site}/${link}`, { appId, path });
+  expect(await inFile("docs/report.md", "c/ann-botha")).toBe(true);
+  expect(await inFile("docs/report.md", "mail")).toBe(false);
+  expect(await inFile("letter.md", "c/ann-botha")).toBe(false);
 });
 
 test("a site where the model may write leads on to another one only after a question", async () => {

@@ -1,95 +1,77 @@
-// A link can send on what the model has read, though its text is "Open the invoice".
-import { and, eq, or, sql } from "drizzle-orm";
-import { parseMessageBlocks, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
-import { hasAttachedText } from "#host/chat/records/attached-text.ts";
-import { loadChatWithApp } from "#host/chat/records/load-chat.ts";
+// A link can send on what the model has read, though its text is "Open the invoice". What had it do so looks like any
+// other text: a mail in the prompt, a review in the app's data. So the user is asked about each address that only
+// a model may have named.
+import { and, eq, sql } from "drizzle-orm";
+import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { isInReferencedApp } from "#host/chat/mentions/apps.ts";
+import { loadChat } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
-import { CHAT_SUMMARY_COMMAND } from "#host/chat/stream/messages.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
-import { mayReadOthers } from "../tool-set/outside-text.ts";
 import { isNamed, isOwnNetwork, withoutProtocol } from "./composed-texts.ts";
 
-/** Their reports are in a model's own words. */
-const subAgentTools: ReadonlySet<unknown> = new Set(["spawn_subagent", "plan_task_graph"]);
-/** So are the answers of other chats, which may have read anything. */
-const answerTools: ReadonlySet<unknown> = new Set(
-  "read_chat search_chats explore_chat_history get_coworker_report".split(" "),
-);
-
-const fileInCall = /"(?:file_path|filename|to)":"(?:[^"]*[\\/])?([^"\\/]+)"/g;
-const fileInWords = /([^\s"'`\\/]{1,255}\.\w{2,5})\b/g;
-
-/** The names of the files that a call is about, without their folders. */
-const filesOf = (tool: unknown, call: string): string[] =>
-  Array.from(
-    call.matchAll(subAgentTools.has(tool) ? fileInWords : fileInCall),
-    ([, name = ""]) => name,
-  );
-
-const readsFile = (tool: unknown) => /^(?:read|git_show)_/.test(String(tool));
-
-/** Whether the result of a tool may hold words of a model, also where that has only filled in a stranger's form. */
-function mayHoldOwnWords(
-  { tool, call, result }: { tool: unknown; call: string; result: string },
-  written: ReadonlySet<string>,
-): boolean {
-  if (subAgentTools.has(tool) || answerTools.has(tool)) return true;
-  if (result.includes("<outside-text ")) return false;
-  const names = readsFile(tool) ? filesOf(tool, call) : `${call}\n${result}`.split(/[\s"'`\\/:]+/);
-  return names.some((name) => written.has(name));
-}
-
-/**
- * Whether a link may send on what the model has read. Only a text by somebody else can have asked for that before, and
- * a link that the model has only repeated holds nothing else.
- */
+/** Of an address that stands in an answer of the chat. */
 export async function isComposedLink(address: string, chatId: number): Promise<boolean> {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, chatId)) return false;
-  const known = withoutProtocol(address);
-  const isChatProject = loadChatWithApp(chatId).app.type === "chat";
-  let hasReadOthers = false;
-  const calls = new Map<unknown, string>();
-  const written = new Set<string>();
-  for (const message of messagesOf(chatId)) {
-    // The summary of another chat comes in place of all that was read there.
-    hasReadOthers ||=
-      hasAttachedText([message]) || message.content.startsWith(CHAT_SUMMARY_COMMAND);
-    if (message.role !== "assistant") continue;
-    for (const block of parseMessageBlocks(message.content)) {
-      const { tag, attributes }: { tag?: string; attributes: TagAttributes } =
-        block.kind === "custom-tag" ? block : { attributes: {} };
-      const { tool, "call-id": callId } = attributes;
-      const isResult = tag === "velkrin-studio-mcp-tool-result";
-      hasReadOthers ||= isResult && block.content.includes("<outside-text ");
-      if (block.content.includes(known)) {
-        const read = { tool, call: calls.get(callId) ?? "", result: block.content };
-        const isOwn = !isResult || mayHoldOwnWords(read, written);
-        return hasReadOthers && isOwn && !(await isOwnNetwork(url));
-      }
-      if (tag !== "velkrin-studio-mcp-tool-call") continue;
-      hasReadOthers ||= answerTools.has(tool) || mayReadOthers(tool, block.content, isChatProject);
-      calls.set(callId, block.content);
-      if (!readsFile(tool)) for (const name of filesOf(tool, block.content)) written.add(name);
-    }
-  }
-  return hasReadOthers && !(await isOwnNetwork(url));
+  return !(await isOwnNetwork(url)) && !(await isReadOfOthers(withoutProtocol(address), chatId));
 }
 
-/**
- * The chats whose models may have written a file with such a link: they know the file or name the site. Most files
- * are by somebody else. The name alone would not do: a file can hold it in many forms, as with `%61` or `&#97;`.
- */
-export function findAuthors(address: string, file: { appId: number; path: string }): number[] {
-  const { host = "" } = URL.parse(address) ?? {};
-  const mentionsSite = sql`instr(lower(${messages.content}), ${host}) > 0`;
-  const knowsFile = sql`instr(${messages.knownFiles}, ${JSON.stringify(file.path)}) > 0`;
-  const isOfApp = and(eq(chats.appId, file.appId), eq(messages.role, "assistant"));
-  return db
-    .selectDistinct({ chatId: messages.chatId })
+/** Of an address that stands in a file of an app. Most files are by somebody else. */
+export async function isComposedInFile(
+  address: string,
+  { appId, path }: { appId: number; path: string },
+): Promise<boolean> {
+  const authors = await findAuthors(appId, path);
+  const composed = await Promise.all(authors.map((chatId) => isComposedLink(address, chatId)));
+  return composed.length > 0 && composed.every(Boolean);
+}
+
+/** A model can have its own words read again. So the place counts at which the chat first holds the address. */
+async function isReadOfOthers(address: string, chatId: number): Promise<boolean> {
+  const forms = [address, encodeURIComponent(address)];
+  const calls = new Map<unknown, string>();
+  for (const { role, content } of messagesOf(chatId)) {
+    if (role !== "assistant") continue;
+    for (const block of parseMessageBlocks(content)) {
+      const { tag, attributes } = block.kind === "custom-tag" ? block : {};
+      const { server, tool = "", "call-id": callId } = attributes ?? {};
+      if (tag === "velkrin-studio-mcp-tool-call") calls.set(callId, block.content);
+      if (!forms.some((form) => block.content.includes(form))) continue;
+      if (tag !== "velkrin-studio-mcp-tool-result") return false;
+      if (server || tool.startsWith("web_")) return !(await isOfOwnNetwork(block.content));
+      const [, path] = /"file_path":"([^"]+)"/.exec(calls.get(callId) ?? "") ?? [];
+      if (!path || !/^read_(office_)?file$/.test(tool) || isInReferencedApp(path)) return false;
+      return (await findAuthors(loadChat(chatId).appId, path)).length === 0;
+    }
+  }
+  return false;
+}
+
+/** The app's preview shows what a model has made. */
+async function isOfOwnNetwork(result: string): Promise<boolean> {
+  const [, source = ""] = /<outside-text source="([^"]*)"/.exec(result) ?? [];
+  const page = URL.parse(source);
+  return page !== null && isOwnNetwork(page);
+}
+
+/** The chats whose answers have changed a file of this name, by whichever tool or command. */
+async function findAuthors(appId: number, path: string): Promise<number[]> {
+  const nameOf = (file: string) => file.split(/[\\/]/).at(-1)!.toLowerCase();
+  const name = nameOf(path);
+  const knowsName = sql<number>`instr(lower(${messages.knownFiles}), ${JSON.stringify(name).slice(1)}) > 0`;
+  const answers = db
+    .select({ chatId: messages.chatId, requestId: messages.requestId, knowsName })
     .from(messages)
     .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(and(isOfApp, or(mentionsSite, knowsFile)))
-    .all()
-    .map(({ chatId }) => chatId);
+    .where(and(eq(chats.appId, appId), eq(messages.role, "assistant")))
+    .all();
+  const authors = await mapConcurrently(answers, 16, async ({ chatId, requestId, ...answer }) => {
+    const changes = requestId === null ? null : await readRecord(requestId);
+    // The records of old answers are cleared away.
+    const isAuthor = changes ? changes.some((one) => nameOf(one.path) === name) : answer.knowsName;
+    return isAuthor ? [chatId] : [];
+  });
+  return [...new Set(authors.flat())];
 }

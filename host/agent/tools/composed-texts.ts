@@ -19,8 +19,17 @@ const referenceSites = new Set(
     "npmjs.com registry.npmjs.org unpkg.com github.com githubusercontent.com stackoverflow.com",
     "postgresql.org sqlite.org supabase.com neon.com vercel.com orm.drizzle.team python.org pypi.org",
     "docs.stripe.com reactrouter.com tanstack.com prisma.io docs.docker.com learn.microsoft.com",
-    "developers.google.com fonts.google.com",
-    "wikipedia.org",
+    "developers.google.com fonts.google.com ai.google.dev web.dev developer.chrome.com caniuse.com",
+    "radix-ui.com headlessui.com heroicons.com mui.com ant.design recharts.org chartjs.org d3js.org",
+    "threejs.org leafletjs.com date-fns.org zustand.docs.pmnd.rs react-hook-form.com motion.dev",
+    "expressjs.com fastify.dev hono.dev astro.build remix.run eslint.org prettier.io pnpm.io",
+    "storybook.js.org redux.js.org jestjs.io testing-library.com i18next.com socket.io nodemailer.com",
+    "wikipedia.org openstreetmap.org unsplash.com picsum.photos placehold.co",
+    // Where users make keys for what they build.
+    "platform.openai.com console.anthropic.com aistudio.google.com console.cloud.google.com",
+    "console.firebase.google.com openrouter.ai dashboard.stripe.com resend.com dash.cloudflare.com",
+    "developers.cloudflare.com docs.netlify.com app.netlify.com console.aws.amazon.com",
+    "docs.aws.amazon.com portal.azure.com",
   ].flatMap((sites) => sites.split(" ")),
 );
 

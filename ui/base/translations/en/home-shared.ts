@@ -195,8 +195,7 @@ export const shared = {
 
   composedLink: {
     title: "Open this address?",
-    description:
-      "The model has put it together itself, so it may tell the site what the model has read.",
+    description: "Only the model has named it, so it may tell the site what the model has read.",
     open: "Open",
   },
   userInput: {

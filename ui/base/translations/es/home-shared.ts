@@ -198,7 +198,7 @@ export const shared: Translation<typeof english> = {
   composedLink: {
     title: "¿Abrir esta dirección?",
     description:
-      "La ha compuesto el propio modelo, así que puede revelar al sitio lo que ha leído.",
+      "Solo la ha nombrado el modelo, así que puede revelar al sitio lo que este ha leído.",
     open: "Abrir",
   },
   userInput: {

@@ -187,7 +187,7 @@ export const shared: Translation<typeof english> = {
   },
   composedLink: {
     title: "이 주소를 열까요?",
-    description: "모델이 직접 만든 주소이므로 모델이 읽은 내용이 사이트에 전달될 수 있습니다.",
+    description: "모델만 언급한 주소이므로 모델이 읽은 내용이 사이트에 전달될 수 있습니다.",
     open: "열기",
   },
   userInput: {

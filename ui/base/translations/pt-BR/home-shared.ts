@@ -192,8 +192,7 @@ export const shared: Translation<typeof english> = {
   },
   composedLink: {
     title: "Abrir este endereço?",
-    description:
-      "Foi o próprio modelo que o montou, então ele pode revelar ao site o que o modelo leu.",
+    description: "Só o modelo o mencionou, então ele pode revelar ao site o que o modelo leu.",
     open: "Abrir",
   },
   userInput: {

@@ -177,7 +177,7 @@ export const shared: Translation<typeof english> = {
   proposals: { canDisableAutoApprove: "您可以在设置中停用自动批准。", autoApprove: "自动批准" },
   composedLink: {
     title: "打开此地址？",
-    description: "该地址由模型自行拼成，可能会把模型读到的内容透露给该网站。",
+    description: "该地址只有模型提到过，可能会把模型读到的内容透露给该网站。",
     open: "打开",
   },
   userInput: {
