@@ -230,12 +230,15 @@ const isUnknownForm = (url: URL, chatId: number): boolean =>
     [...url.searchParams.keys()].some((field) => !readingFields.has(field))) &&
   !isNamedByOthers(withoutProtocol(url.href), chatId);
 
+/** Consoles load what is to be deployed from there as soon as they open. */
+const holdsAddress = /https?(:|%(25)*3a)/i;
+
 export function isNamed(url: URL, chatId: number): boolean {
   const address = withoutProtocol(url.href);
   // No site has such a name, but a text may hold one that ends like a site's.
   if (url.username || url.password || /[^\w.:[\]-]/.test(url.host)) return false;
   return (
-    isOfReferenceSite(url) ||
+    (isOfReferenceSite(url) && !holdsAddress.test(address)) ||
     sitesOf(chatId).visited.has(address) ||
     isNamedByOthers(address, chatId)
   );
