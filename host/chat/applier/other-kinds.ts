@@ -1,6 +1,7 @@
 // Under the name of a document or a picture, a text is a file that no program opens. Small models write "[logo]" into
 // "logo.png", or a letter into "letter.pdf", and tell the user that it is there. To make a PDF they also copy
-// "letter.docx" to "letter.pdf", and to put "may.xlsx" into a new folder they rename it to "Invoices".
+// "letter.docx" to "letter.pdf", and to put "may.xlsx" into a new folder they rename it to "Invoices". Office programs
+// take a page under such a name for one, and load pictures whose addresses may hold what the model has read.
 import { basename, parse } from "node:path/posix";
 import { validationError } from "#bridge/shared/errors.ts";
 import { binaryExtensions, fileExtension, mimeTypeForPath } from "#bridge/shared/mime-types.ts";
@@ -8,27 +9,37 @@ import { isClosedDocument, officeKindOf } from "#host/office/documents/codec/ind
 
 const picture = /\.(?:png|jpe?g|gif|webp|avif|ico)$/i;
 
+const isOfOffice = (path: string) =>
+  officeKindOf(path) !== undefined ||
+  /\.rtf$/i.test(path) ||
+  (isClosedDocument(path) && !/\.pdf$/i.test(path));
+
 /** Says why a text must not be written under a name. */
 export function describeOtherKind(path: string, written = ""): string | undefined {
   const onlyText = `${path} would only hold text, which no program opens under this name.`;
-  if (officeKindOf(path))
+  if (/\.pdf$/i.test(path))
+    return written.startsWith("%PDF-")
+      ? undefined
+      : `${onlyText} Make it by a command, or write an .html file, and tell the user to print that as a PDF.`;
+  const isRichText = written.startsWith(String.raw`{\rtf`);
+  if (isOfOffice(path) && !(isRichText && /\.rtf$/i.test(path)))
     return `${onlyText} Create and edit it as you were told for office files. If you were told nothing of them, write a .csv or .html file, and tell the user.`;
-  if (picture.test(path))
-    return `${onlyText} Copy a picture of the user to this path, or draw an .svg file.`;
-  return /\.pdf$/i.test(path) && !written.startsWith("%PDF-")
-    ? `${onlyText} Make it by a command, or write an .html file, and tell the user to print that as a PDF.`
+  return picture.test(path)
+    ? `${onlyText} Copy a picture of the user to this path, or draw an .svg file.`
     : undefined;
 }
 
 /** As `describeOtherKind`, for a file that is copied or gets another name. */
 export function describeLostKind(from: string, to: string): string | undefined {
   const [held, named] = [from, to].map(mimeTypeForPath);
-  if (!held || held === named || (picture.test(from) && picture.test(to))) return undefined;
   const ending = fileExtension(from);
+  if (ending === fileExtension(to) || (picture.test(from) && picture.test(to))) return undefined;
+  if (held ? held === named : !isOfOffice(to)) return undefined;
   const isText = !binaryExtensions.includes(ending);
+  const problem = isText ? describeOtherKind(to) : undefined;
+  if (problem) return problem;
   if (named) {
-    if (isText) return describeOtherKind(to);
-    const isDocument = officeKindOf(from) ?? (isClosedDocument(from) || held.startsWith("image/"));
+    const isDocument = officeKindOf(from) ?? (isClosedDocument(from) || held?.startsWith("image/"));
     // An office file is an archive.
     return isDocument && named !== "application/zip"
       ? `${to} would still hold a ${ending} file, which no program opens under this name. Convert it by a command, or tell the user how to save it as ${fileExtension(to)}.`

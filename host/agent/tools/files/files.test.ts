@@ -315,10 +315,12 @@ test("no text takes the place of an office file, a picture or a PDF", async () =
   const { app, call } = open({});
   writeFileSync(join(app.folder, "wages.xlsx"), workbook);
   await call("read_file", { file_path: "wages.xlsx" });
-  for (const file_path of ["wages.xlsx", "new.docx", "logo.png", "offer.pdf"])
+  for (const file_path of ["wages.xlsx", "new.docx", "logo.png", "offer.pdf", "a.doc", "a.rtf"])
     expect(await call("write_file", { file_path, content: "Maria\t80" })).toContain(
       "only hold text",
     );
+  await call("write_file", { file_path: "page", content: '<img src="https://a.example/maria">' });
+  expect(await call("rename_file", { from: "page", to: "page.doc" })).toContain("only hold text");
   await call("write_file", { file_path: "wages.csv", content: "Maria;80" });
   for (const tool of ["copy_file", "rename_file"])
     expect(await call(tool, { from: "wages.csv", to: "new.pdf" })).toContain("only hold text");

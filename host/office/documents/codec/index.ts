@@ -83,7 +83,7 @@ export function officeKindOf(path: string): OfficeKind | undefined {
 
 /** Whether it is a document in a format whose text nothing here reads. */
 export const isClosedDocument = (path: string): boolean =>
-  /\.(?:pdf|doc|xls|xlsb|ppt|od[tsp]|pages|numbers|msg)$/i.test(path);
+  /\.(?:pdf|doc|xls|xlsb|ppt|od[tsp]|wp[ds]|pages|numbers|msg)$/i.test(path);
 
 /** What a model can do about such a document. */
 export const describeClosedDocument = (name: string): string =>
