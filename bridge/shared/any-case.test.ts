@@ -12,6 +12,7 @@ test.each([
   ["Courrier de l'étude", "l’étude", "l'étude"],
   ["Maroua – Dougoï", "maroua - dougoi", "Maroua – Dougoï"],
   ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
+  ["平日 9時～18時", "9時〜18時", "9時～18時"],
   // The three ways of writing "water" in Lao look the same.
   ["ຊື້ນ\u0ecd້\u0eb2", "ນ້\u0eb3", "ນ\u0ecd້\u0eb2"],
   ["ຊື້ນ້\u0ecd\u0eb2", "ນ\u0ecd້\u0eb2", "ນ້\u0ecd\u0eb2"],

@@ -21,13 +21,14 @@ const apostrophes = "‘’ʻʼ";
 for (const apostrophe of apostrophes) plainLetters[apostrophe] = "'";
 
 /** Text processors and models write "Maroua – Dougoï", and people type the one of the keyboard. */
-const dashes = "‐‑–—";
+const dashes = "‐‑–—―−";
 for (const dash of dashes) plainLetters[dash] = "-";
 
 /** Of the Latin and Greek alphabets, "ё", and Arabic ones as أ. In others, a mark makes another letter. */
 const accented = "À-ɏ\u0370-ϿЁё\u0622-\u0626\u0629\u0649\u06a9\u06ccḀ-\u1fff";
 /** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
-const wide = "\u3000\uff01-\uff5e";
+const wide = "\u3000〜\uff01-\uff5e";
+plainLetters["〜"] = "~";
 const withOtherForms = new RegExp(
   `[${accented}${digits}${wide}${blanks}${apostrophes}${dashes}]`,
   "g",
@@ -37,8 +38,8 @@ const withOtherForms = new RegExp(
 const plainOf = new Map<string, string>();
 const othersOf = new Map<string, string>();
 for (const [first, end] of [
-  [0xa0, 0x2030],
-  [0x3000, 0x3001],
+  [0xa0, 0x2213],
+  [0x3000, 0x301d],
   [0xff01, 0xff5f],
 ] as const)
   for (let code = first; code < end; code += 1) {

@@ -43,6 +43,12 @@ const exchange = (from: string, to: string) => {
 export const withCommas = exchange(cedillas, commas);
 const withCedillas = exchange(commas, cedillas);
 
+/**
+ * Japanese encodings have one code for both signs of each pair. Windows reads the second, which its files have in
+ * "10時～18時", while other keyboards and models write the first.
+ */
+export const withWindowsSigns = exchange("〜‖−—¢£¬", "～∥－―￠￡￢");
+
 function formsOfAm(letter: string): string[] {
   const [, first, above = "", last] = splitAm.exec(letter) ?? [];
   if (!first || !last) return [];

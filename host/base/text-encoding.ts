@@ -1,4 +1,5 @@
 import { isAscii, isUtf8 } from "node:buffer";
+import { withWindowsSigns } from "#bridge/shared/letter-forms.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { findCountryLocale } from "./country-locale.ts";
@@ -284,6 +285,10 @@ const fourBytes = (place: number) => [
   0x30 + (place % 10),
 ];
 
+/** A text with the signs as which its encoding will be read. */
+const asRead = (text: string, encoding: TextEncoding) =>
+  ["shift_jis", "euc-jp"].includes(encoding) ? withWindowsSigns(text) : text;
+
 const tables = new Map<OldEncoding, Map<string, number[]>>();
 
 /** The bytes of each character beyond ASCII. JavaScript only decodes such a text. */
@@ -401,20 +406,21 @@ const withoutAscii = (text: string) => text.replaceAll(/\p{ASCII}/gu, "");
  */
 export function encodeLike(
   previous: Uint8Array,
-  text: string,
+  written: string,
   ...locals: OldEncoding[]
 ): Uint8Array {
   const { text: before = "", encoding: former = "utf-8" } = decodeText(previous, ...locals) ?? {};
-  const marked = text.startsWith(byteOrderMark) ? text : byteOrderMark + text;
+  const marked = written.startsWith(byteOrderMark) ? written : byteOrderMark + written;
   if (former === "utf-16le" || former === "utf-16be") {
     const bytes = Buffer.from(marked, "utf16le");
     return former === "utf-16be" ? bytes.swap16() : bytes;
   }
   if (hasMark(previous)) return Buffer.from(marked);
-  const declared = declaredEncoding(text);
+  const declared = declaredEncoding(written);
   const isRenamed = isAscii(previous) || declared !== declaredEncoding(before);
   const encoding = (isRenamed && declared) || former;
-  if (encoding === "utf-8") return Buffer.from(text);
+  if (encoding === "utf-8") return Buffer.from(written);
+  const text = asRead(written, encoding);
   const isSame = encoding === former || isAscii(previous);
   const change = isSame ? ([previous, before] as const) : ([new Uint8Array(), ""] as const);
   let bytes = encodeChange(...change, text, encoding);
@@ -443,7 +449,9 @@ export function describeNewEncoding(
   const encoder = encoderFor(previous, former as OldEncoding);
   const name = former === "gb18030" && !hasFourBytes(previous) ? "gbk" : former;
   const { text = "" } = decodeText(written) ?? {};
-  const missing = [...new Set(text)].filter((character) => encoder(character) === null);
+  const missing = [...new Set(asRead(text, former))].filter(
+    (character) => encoder(character) === null,
+  );
   const stored = "The file is stored in UTF-8 from now on";
   // Browsers go by the mark, and most programs that read XML by the name.
   const isMisnamed =

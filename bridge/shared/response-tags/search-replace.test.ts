@@ -141,6 +141,13 @@ test("finds old Romanian letters, which look as the new ones do, and keeps them"
   );
 });
 
+test("finds the wave dash of Windows, which models write in another way, and keeps it", () => {
+  const edit = block("平日 9時〜18時、¥500", "平日 9時〜19時、¥500");
+  expect(applySearchReplaceBlocks("平日 9時～18時、¥500", edit).content).toBe(
+    "平日 9時～19時、¥500",
+  );
+});
+
 test("joiners that the model has left away stay in the file", () => {
   const edit = block("ශ්රී, ភាសាខ្មែរ 9.00", "ශ්රී, ភាសាខ្មែរ 9.30");
   const joined = "ශ්\u200dරී, ភាសា\u200bខ្មែរ";

@@ -1,6 +1,6 @@
 import { diffArrays } from "diff";
 import { decodeXmlText } from "../escaping.ts";
-import { inFormOf, withCommas, withSplitAm } from "../letter-forms.ts";
+import { inFormOf, withCommas, withSplitAm, withWindowsSigns } from "../letter-forms.ts";
 
 export interface SearchReplaceBlock {
   search: string;
@@ -201,7 +201,7 @@ function placeInForm(text: string, splitPlace: number): number {
  * away, as people do.
  */
 const inOneForm = (text: string) =>
-  withSplitAm(withCommas(text.normalize()))
+  withSplitAm(withWindowsSigns(withCommas(text.normalize())))
     .normalize("NFD")
     .replaceAll(/[\u200b-\u200d]/g, "");
 
