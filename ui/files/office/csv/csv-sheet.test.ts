@@ -34,6 +34,7 @@ test.each([
   ["a.csv", "id;b\nA;\n;\n\n\n", "2;b\nA;\n;\n\n\n"],
   ["a.csv", "id;b\n\nA;1;;\nB;2;;\n", "2;b\n\nA;1;;\nB;2;;\n"],
   ["a.csv", '"id";"b"\n\n"1";""\n"3";""\n', '"2";"b"\n\n"1";""\n"3";""\n'],
+  ["a.csv", "id,12/31/2026,2026-12-01\n", "2,12/31/2026,2026-12-01\n"],
   [
     "a.csv",
     `id,b${",c".repeat(26)}\n"A",b${",c".repeat(26)}\n`,
@@ -48,6 +49,12 @@ test.each([
   const { session, write } = openCsv(text, path);
   session.setText({ row: 0, col: 0 }, typed);
   expect(write()).toBe(expected);
+});
+
+test("a date that is typed below a bank's list is written as those, not as the period above it", () => {
+  const { session, write } = openCsv("12/31/2026,x\n2026-12-01,1\n");
+  session.setText({ row: 2, col: 0 }, "2026-12-02");
+  expect(write()).toBe("12/31/2026,x\n2026-12-01,1\n2026-12-02,\n");
 });
 
 test("a day without its year, typed below others, is written as they are", () => {

@@ -41,7 +41,7 @@ import { asUserWrites, withSign } from "../foreign-values.ts";
 export interface CsvDialect {
   delimiter: string;
   forms: CountryForms;
-  /** Undefined for a file without dates. */
+  /** Of its first date, for columns without any. */
   dateFormat?: string;
   lineEnd: string;
   /** Whether it is behind the last line, too. */
@@ -95,7 +95,7 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
   };
 }
 
-/** As the first date is written: who writes 1.250,50 may write 31/12/2026, 31.12.2026 or 31-DIC-2026. */
+/** As the first of these dates is written: who writes 1.250,50 may write 31/12/2026, 31.12.2026 or 31-DIC-2026. */
 function findDateFormat(fields: string[], forms: CountryForms): string | undefined {
   for (const field of fields) {
     const { format } = readTypedText(field, forms);
@@ -138,9 +138,7 @@ function toCell(
     const record = { value: readTypedText(plain, forms).value };
     if (typeof record.value === "number") return { text, loaded: { text, record, written: text } };
   }
-  // What the file writes wide stays so until it is edited.
-  if (forms === userForms && !text.startsWith("'"))
-    return withPlainSigns(text, forms) === text ? { text } : { text, loaded: { text } };
+  if (forms === userForms && !text.startsWith("'")) return { text, loaded: { text } };
   const { value } = readTypedText(text, forms);
   if (typeof value !== "number")
     return { text, loaded: { text, record: { value }, written: text } };
@@ -181,11 +179,13 @@ function resultText(
   { text: formula, style }: SheetCell,
   value: FormulaValue,
   dialect: CsvDialect,
+  findColumnFormat: () => string | undefined,
 ): string {
   const format = style?.numberFormat;
   if (!isCalculated(value)) return formula;
   if (typeof value !== "number") return valueToText(value);
-  if (isDateOrTime(format)) return writeConstant({ text: editTextOf(value, format) }, dialect);
+  if (isDateOrTime(format))
+    return writeConstant({ text: editTextOf(value, format) }, dialect, findColumnFormat);
   const text = valueToText(value);
   const rounded = value.toFixed(decimalsOf(format));
   return (Number(rounded) === Number(text) ? rounded : text).replace(
@@ -195,13 +195,18 @@ function resultText(
 }
 
 /** What was typed, with the signs of the file in a number or date. */
-function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): string {
+function writeConstant(
+  cell: SheetCell,
+  { forms }: CsvDialect,
+  findColumnFormat: () => string | undefined,
+): string {
   const value = constantOf(cell);
   if (typeof value !== "number") return typeof value === "string" ? value : cell.text;
   // No other program reads １，２８０ as a number. Old encodings have only the wide signs of currencies.
   const text = cell.text.replaceAll(/[^￥￦]+/g, (part) => withPlainSigns(part, userForms));
   const { format = "" } = readTypedCell(text);
-  if (format.includes("y"))
+  if (format.includes("y")) {
+    const dateFormat = findColumnFormat();
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
       ? text
       : formatWithCode(
@@ -210,6 +215,7 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
           // Below 05-ENE-27, a month in English would be a text to the next program.
           dateFormat.includes("mmm") && forms === userForms ? forms : undefined,
         );
+  }
   // Such as 12 500 in a file with 1.250,50.
   const isOther = !isDateOrTime(format) && readTypedText(text, forms).value !== value;
   return isOther ? withSign(text, userForms, forms) : text;
@@ -218,13 +224,24 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
 export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
   const { delimiter, lineEnd, endsWithLineEnd, quoted, isRagged } = dialect;
+  const asRead = (cell: SheetCell) => {
+    const origin = uneditedOrigin(cell);
+    return origin && (origin.written ?? cell.text);
+  };
+  const readColumn = (col: number) =>
+    sheet.grid.map((cells) => asRead(cells[col] ?? blankCell) ?? "");
+  // Of the last date there: the period above a bank's list is often written in another way.
+  const formats: (string | undefined)[] = [];
+  const formatOf = (col: number) =>
+    (formats[col] ??=
+      findDateFormat(readColumn(col).toReversed(), dialect.forms) ?? dialect.dateFormat);
   const lines = sheet.grid.map((cells, row) =>
     cells.map((cell, col) => {
-      const origin = uneditedOrigin(cell);
-      if (origin) return origin.written ?? cell.text;
+      const read = asRead(cell);
+      if (read !== undefined) return read;
       return isFormula(cell)
-        ? resultText(cell, values[row]?.[col] ?? null, dialect)
-        : writeConstant(cell, dialect);
+        ? resultText(cell, values[row]?.[col] ?? null, dialect, () => formatOf(col))
+        : writeConstant(cell, dialect, () => formatOf(col));
     }),
   );
   const hasText = (field: string) => field.trim() !== "";
