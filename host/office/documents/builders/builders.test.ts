@@ -801,11 +801,21 @@ test("an amount that is entered later looks like the others of its column", () =
   const amount = { numFmt: "#,##0.00" };
   expect([first?.[2]?.style, second?.[1]?.style]).toMatchObject([amount, amount]);
 
+  const formatsOf = (rows: unknown[][]) =>
+    buildXlsxFromToolInput({ sheets: [{ headers: ["", ""], rows }] })
+      .worksheets[0]!.rows.slice(1)
+      .map(({ cells }) => (cells[1]!.style as { numFmt?: string }).numFmt);
   const form = [
     ["Budget", "5000 €"],
     ["Customer", "Brandt"],
     ["Guests", null],
   ];
-  const { worksheets } = buildXlsxFromToolInput({ sheets: [{ headers: ["", ""], rows: form }] });
-  expect(worksheets[0]!.rows.at(-1)?.cells[1]?.style).not.toHaveProperty("numFmt");
+  expect(formatsOf(form).at(-1)).toBeUndefined();
+  // The total of an empty column does not round what comes.
+  const plan = [
+    ["Rent", null, 850.5],
+    ["Total", "=SUM(B2:B2)", "=SUM(C2:C2)"],
+  ];
+  expect(formatsOf(plan)).toEqual(["#,##0.00", "#,##0.00"]);
+  expect(formatsOf(plan.map((row) => row.slice(0, 2)))).toEqual([undefined, undefined]);
 });

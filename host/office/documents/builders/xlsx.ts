@@ -312,12 +312,23 @@ function addFormats(sheets: ReadSheet[], file: WorkbookTree): void {
     followed--;
     // Under "% of sales", 0.27 would be read as less than one percent.
     const isShare = isHeadingOfShares(header) && !cell.formula.includes("100");
-    const plainFormat = typedNumber(cell.value).numFmt ?? formatOfResult(cell.value);
+    // Nothing else tells whether the total of an empty column will have cents.
+    const plainFormat =
+      cell.value === 0
+        ? formatOf(sheet, cells, findTwin(cells, column))
+        : (typedNumber(cell.value).numFmt ?? formatOfResult(cell.value));
     cell.numFmt = format ?? (isShare ? percentFormat : plainFormat);
   };
   for (const sheet of sheets)
     for (const cells of sheet.values)
       for (const column of cells.keys()) addFormat(sheet, cells, column);
+}
+
+/** The place of the same formula for another column. */
+function findTwin(cells: TypedValue[], column: number): number {
+  const shapeOf = ({ formula }: TypedValue) => formula?.replaceAll(/[A-Z]+(?=\$?\d)/g, "");
+  const shape = shapeOf(cells[column]!);
+  return cells.findIndex((cell, at) => at !== column && shapeOf(cell) === shape);
 }
 
 const isSameName = (sheet: ReadSheet, name: string) =>
