@@ -595,6 +595,13 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(values.slice(0, 2).map((cells) => cells[2]?.value)).toEqual([-45.6, 2300]);
   });
 
+  test("a total leaves out the closing balance below a bank's list", () => {
+    const csv = "Date;Text;Amount\n2026-12-01;A;12,50\n2026-12-02;B;-2,50\n\n;Balance;99,00\n";
+    const sheets = [{ csv, isCsvFile: true, totals: ["Amount"] }];
+    const { rows } = buildXlsxFromToolInput({ sheets }).worksheets[0]!;
+    expect(rows.at(-1)?.cells[2]).toMatchObject({ value: 10, formula: "SUM(C2:C3)" });
+  });
+
   test("a timetable keeps its header, whose corner is empty", () => {
     const { headers, values } = readTable({ csv: ",Mon 5,Tue 6\nAnna,Early,Late\nBob,Late,Off" });
     expect(headers).toEqual(["", "Mon 5", "Tue 6"]);

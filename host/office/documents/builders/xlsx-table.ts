@@ -306,6 +306,16 @@ export const isTotalRow = (cells: TypedValue[], row: number): boolean =>
   beginsWithTotal(String(cells.find(({ value }) => (value ?? "") !== "")?.value)) ||
   cells.some(({ formula = "" }) => isTotalAt(formula, "row", row));
 
+/** How many rows of a bank's file add up: some write the closing balance below, after a blank line. */
+export function countListed(rows: TypedValue[][]): number {
+  const isDate = (cell: TypedValue | undefined) =>
+    typeof cell?.value === "number" && isDateFormat(0, cell.numFmt ?? general);
+  const dates = rows[0]?.findIndex(isDate) ?? -1;
+  const end = rows.findLastIndex((cells) => isDate(cells[dates])) + 1;
+  const isBlank = rows[end]?.every(({ value, formula }) => !formula && (value ?? "") === "");
+  return end > 0 && isBlank ? end : rows.length;
+}
+
 const amountInText = /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)/;
 
 /** For a model: which formulas have no result. Empty when all have one. */

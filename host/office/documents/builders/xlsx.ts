@@ -49,6 +49,7 @@ import {
 } from "./loose-input.ts";
 import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
 import {
+  countListed,
   findCodes,
   isHeadingOfShares,
   isTotalRow,
@@ -140,6 +141,8 @@ interface ReadSheet {
   headers: string[];
   rows: unknown[][];
   values: TypedValue[][];
+  /** How many of the rows add up. */
+  listed: number;
 }
 
 function readSheet(
@@ -151,7 +154,8 @@ function readSheet(
   const name = textOf(spec.name) || `Sheet${position + 1}`;
   const title = titleRows(spec, scheme);
   const top = [...title, ...above.map(plainRow)];
-  const sheet = { spec, name, top, headers, rows, values };
+  const listed = spec.isCsvFile ? countListed(values) : values.length;
+  const sheet = { spec, name, top, headers, rows, values, listed };
   return { ...sheet, values: withTitleCounted(sheet, title.length) };
 }
 
@@ -214,7 +218,7 @@ function plainSheet(sheet: ReadSheet): Worksheet {
 }
 
 const columnSum = (sheet: ReadSheet, column: number) =>
-  sumFormula(column + 1, firstRowOf(sheet), firstRowOf(sheet) + sheet.values.length - 1);
+  sumFormula(column + 1, firstRowOf(sheet), firstRowOf(sheet) + sheet.listed - 1);
 
 function withResults(sheet: ReadSheet, calculated: Worksheet | undefined): ReadSheet {
   const firstRow = firstRowOf(sheet);
@@ -254,7 +258,8 @@ function buildStyledSheet(sheet: ReadSheet, scheme: OfficeColorScheme): Workshee
   const dataRows = values.map((row, index) => ({
     cells: row.map((value) => dataCell(value, index % 2 === 1, scheme)),
   }));
-  const totals = hasTotals(sheet) ? [totalsRow(sheet, values, scheme)] : [];
+  const listed = values.slice(0, sheet.listed);
+  const totals = hasTotals(sheet) ? [totalsRow(sheet, listed, scheme)] : [];
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, column) => column);
   return {
     name,
