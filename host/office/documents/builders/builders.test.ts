@@ -108,7 +108,7 @@ describe("documents", () => {
   });
 
   test("numbered items are counted, and each list begins anew", async () => {
-    const markdown = "1. Mix\n   - Salt\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
+    const markdown = "1. Mix\n  - Salt\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
     const blocks = [{ type: "numbered_list", items: ["Wash up"] }];
     const numbersOf = async (input: DocumentInput) => {
       const bytes = await generateOfficeDocument(buildDocxFromToolInput(input));
@@ -808,8 +808,8 @@ test("an amount that is entered later looks like the others of its column", () =
   const amount = { numFmt: "#,##0.00" };
   expect([first?.[2]?.style, second?.[1]?.style]).toMatchObject([amount, amount]);
 
-  const formatsOf = (rows: unknown[][]) =>
-    buildXlsxFromToolInput({ sheets: [{ headers: ["", ""], rows }] })
+  const formatsOf = (table: unknown[][]) =>
+    buildXlsxFromToolInput({ sheets: [{ headers: ["", ""], rows: table }] })
       .worksheets[0]!.rows.slice(1)
       .map(({ cells }) => (cells[1]!.style as { numFmt?: string }).numFmt);
   const form = [

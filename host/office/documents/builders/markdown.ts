@@ -6,6 +6,7 @@ import { addressesInSentences } from "#bridge/shared/markdown-addresses.ts";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
+import { withInnerLists } from "./inner-lists.ts";
 import { withoutSideNotes } from "../model/side-notes.ts";
 
 export type MarkdownNode = ReturnType<typeof fromMarkdown>["children"][number];
@@ -81,21 +82,19 @@ function repairMarkdown(markdown: string): string {
     ]
       .map((neighbour) => Math.abs(itemNumber(neighbour) - itemNumber(lines[at])))
       .some((difference) => difference < 2);
-  return lines
-    .flatMap((line, at) => {
-      if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
-      if (!isCode && isDate(line) && !isCounted(at))
-        return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
-      if (isCode || !isTableLine(line)) return line;
-      const isFirst = !isTableLine(lines[at - 1]);
-      const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
-      return [
-        ...(isFirst ? ["", line] : [line]),
-        ...(isFirst && !isTableRule(lines[at + 1]) ? [rule] : []),
-        ...(isTableLine(lines[at + 1]) ? [] : [""]),
-      ];
-    })
-    .join("\n");
+  const repaired = lines.flatMap((line, at) => {
+    if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
+    if (!isCode && isDate(line) && !isCounted(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
+    if (isCode || !isTableLine(line)) return line;
+    const isFirst = !isTableLine(lines[at - 1]);
+    const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
+    return [
+      ...(isFirst ? ["", line] : [line]),
+      ...(isFirst && !isTableRule(lines[at + 1]) ? [rule] : []),
+      ...(isTableLine(lines[at + 1]) ? [] : [""]),
+    ];
+  });
+  return withInnerLists(repaired).join("\n");
 }
 
 export const parseMarkdown = (markdown: string, withoutSyntax: string[] = []): MarkdownNode[] =>

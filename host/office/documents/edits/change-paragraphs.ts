@@ -98,7 +98,12 @@ export function createParagraph(
     ? isItemNear
     : !heading && !near.heading && !near.isTitle && !(isBody && near.numbering);
   const before = goesOn ? undefined : clauseBefore(near, changed, models);
-  const model = goesOn ? near : (before ?? nearestFirst(models(), near).find(isAlike));
+  const level = Math.max(0, (near.numbering?.level ?? 0) + (numbering?.level ?? 0));
+  const isPeer = ({ numbering: other }: Paragraph) =>
+    other?.reference === near.numbering?.reference && (other?.level ?? 0) === level;
+  const model = goesOn
+    ? ([near, ...nearestFirst(models(), near)].find(isPeer) ?? near)
+    : (before ?? nearestFirst(models(), near).find(isAlike));
   const {
     sourceId: _id,
     hasObjects: _objects,
@@ -107,15 +112,14 @@ export function createParagraph(
     ...look
   } = model ?? {};
   const { runs } = withoutNumber(changed, { number: model?.number });
-  const level = (near.numbering?.level ?? 0) + (numbering?.level ?? 0);
   const list =
     before?.numbering ??
     (numbering &&
       (isItemNear && near.numbering
         ? { ...near.numbering, level }
         : numbering.isOrdered
-          ? numbering
-          : { ...newList(numbering), ...model?.numbering, level: numbering.level }));
+          ? { ...numbering, level }
+          : { ...newList(numbering), ...model?.numbering, level }));
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

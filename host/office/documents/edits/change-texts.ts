@@ -63,6 +63,10 @@ function changeBlocks(
     const written = changes?.flatMap((each): DocumentBlock[] => {
       const old = neighbours[each.from];
       if (!old) return [];
+      if (each.isUnplaced && old.paragraph.numbering)
+        throw new Error(
+          "The new items stand at several depths: quote the whole line before them, with its indent and its number or sign.",
+        );
       if (each.block) return [createBlock(old.paragraph, each.block, models)];
       if (each.isNew || taken.has(each.from))
         return [{ paragraph: createParagraph(old.paragraph, each, models) }];

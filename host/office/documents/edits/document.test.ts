@@ -159,6 +159,26 @@ test("a clause is known by the number that others see before it", async () => {
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
 
+test.each([
+  ["    2. gross <!-- number: (b) -->", "    2. gross\n    3. tax\n3. **Term**\n  1. One year"],
+  ["    2. gross", "    2. gross\n    3. tax\n\n3. **Term**\n\n   1. One year"],
+  ["3. End <!-- number: § 3 -->", "3. Term\n  1. One year\n4. End"],
+])("new clauses stand as deep as they are written: %j becomes %j", async (find, replace) => {
+  const file = await fileOf("0 Price", "1 Monthly", "2 net", "2 gross", "0 End", "1 By mail");
+  const { text } = await change(file, { find, replace });
+  const shown = [...text.matchAll(/\d\. (.*) <!-- number: (.*) -->/g)];
+  const price = ["§ 1 Price", "1.1 Monthly", "(a) net", "(b) gross"];
+  expect(shown.map((line) => `${line[2]} ${line[1]!.replaceAll("*", "")}`)).toEqual([
+    ...(replace.includes("tax") ? [...price, "(c) tax"] : price),
+    "§ 2 Term",
+    "2.1 One year",
+    "§ 3 End",
+    "3.1 By mail",
+  ]);
+  const withoutSign = { find: "gross", replace: "gross\n3. Term\n  1. One year" };
+  await expect(change(file, withoutSign)).rejects.toThrow("quote the whole line");
+});
+
 test("a new clause between others is counted with them, also below a heading of its own", async () => {
   const file = await fileOf("Supply", "1 Daily", "2 hot", "Term", "1 One year");
   const replace = "Notice\n\n2. Until noon\n3. By phone\n\nTerm";

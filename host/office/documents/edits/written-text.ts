@@ -21,6 +21,8 @@ export interface LineLook {
   isOtherList?: boolean;
   /** The paragraph is no item of a list, though it may stand in one. */
   isBody?: boolean;
+  /** It was written with items of several depths, but the quote does not tell how deep it stands itself. */
+  isUnplaced?: boolean;
   /** A table or a rule, which has no text of its own here. */
   block?: DocumentBlock;
 }
@@ -107,15 +109,19 @@ export function readReplacement(
   { isMarked, lineMark, isOrdered }: Quote,
   isInLine: boolean,
 ): WrittenLine[] {
-  const content = withoutIndent(markdown).trim();
-  if (!content) return [{ runs: [{ text: markdown }] }];
+  const content = withoutIndent(markdown.replaceAll(/^\s*\n|\s+$/g, ""));
+  if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
   const lines: WrittenLine[] = isInLine
     ? [{ runs: readWords(first) }, ...readLines(others.join("\n"), withoutSyntax)]
-    : readLines(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
+    : readItems(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
+  const depths = new Set(
+    others.flatMap((line) => /^ *(?=(?:[-*+]|\d+[.)])\s)/.exec(line)?.[0] ?? []),
+  );
+  const isUnplaced = !lineMark && depths.size > 1;
   const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
   const headingAt = lines.findIndex(({ heading }) => heading);
   const said = lines.map((line, index) => ({
@@ -123,6 +129,7 @@ export function readReplacement(
     // A list does not go on below a new heading.
     ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
+    ...(isUnplaced && { isUnplaced }),
   }));
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
@@ -132,6 +139,21 @@ export function readReplacement(
   if (end.includes("\n")) said.push({ runs: [] });
   else said.at(-1)?.runs.push({ text: end });
   return said;
+}
+
+const outerItem = "\u2063";
+
+/** A quote may begin with an inner item, and its new text go on with an outer one: that list has begun before. */
+function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
+  const items = [...markdown.matchAll(/^( *)([-*+]|\d+[.)]) /gm)];
+  const room = items[0]?.index === 0 ? items[0][1]! : "";
+  const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
+    const indent = "  ".repeat(depth);
+    const sign = items.find((item) => item[1] === indent)?.[2] ?? "1.";
+    return `${indent}${sign} ${outerItem}\n\n`;
+  });
+  const lines = readLines(outer.join("") + markdown, withoutSyntax);
+  return lines.filter(({ runs }) => textOf(runs) !== outerItem);
 }
 
 /** Of an item that was quoted with the room before it, as all of its lines have it. */

@@ -1,0 +1,40 @@
+interface OpenItem {
+  /** Where its sign and its text stand in the given line. */
+  sign: number;
+  text: number;
+  /** How much further right they stand now. */
+  by: number;
+}
+
+/**
+ * Below "1. ", Markdown wants an inner list three blanks further right. Models often write two, also when they were
+ * shown more, and then all items would be of one list.
+ */
+export function withInnerLists(lines: string[]): string[] {
+  let items: OpenItem[] = [];
+  let fence = 0;
+  let isCode = false;
+  return lines.map((line, at) => {
+    const room = line.search(/\S/);
+    if (room < 0) return line;
+    const isFence = /^\s*(?:```|~~~)/.test(line);
+    if (isCode) {
+      isCode = !isFence;
+      return " ".repeat(fence) + line;
+    }
+    const sign = /^\s*(?:[-*+]|\d{1,9}[.)])\s+(?=\S)/.exec(line)?.[0];
+    if (sign) {
+      // The signs of "9." and "10." may stand one blank apart.
+      items = items.filter((item) => item.sign + 2 <= room);
+      const outer = items.at(-1);
+      const by = outer ? Math.max(outer.by, outer.text + outer.by - room) : 0;
+      items.push({ sign: room, text: sign.length, by });
+      return " ".repeat(by) + line;
+    }
+    // After an empty line, only what stands below the text of an item goes on with it.
+    if (!lines[at - 1]?.trim()) items = items.filter((item) => item.text <= room);
+    const by = items.findLast((item) => item.text <= room)?.by ?? 0;
+    [isCode, fence] = [isFence, by];
+    return " ".repeat(by) + line;
+  });
+}
