@@ -62,6 +62,8 @@ test.each([
   ["en-US sr-RS", "C8 61 E8 61 6B", "Čačak"],
   ["bs-BA", "D7 E0 F7 E0 EA", "Чачак"],
   ["ja", "8B E0 8A 7A FB FC", "金額髙"],
+  ["ja", "D4 CF C0 DE", "ﾔﾏﾀﾞ"],
+  ["ja", "CD BD CC F3 A4 B9 A4 EB", "予約する"],
   ["zh-CN", "BD F0 B6 EE", "金额"],
   ["zh-CN", "C0 EE 99 31 D9 37 CD F5 82 30 B7 31", "李𬍛王㛃"],
   ["zh-TW", "AA F7 C3 42 A4 51", "金額十"],

@@ -23,7 +23,7 @@ const languagesByEncoding = {
   shift_jis: "ja",
   big5: "zh-Hant",
   gb18030: "zh",
-  // Only what names its encoding is in these.
+  // Of these, only Japanese texts are in one that they do not name.
   "iso-8859-2": "",
   "iso-8859-7": "",
   "iso-8859-15": "",
@@ -68,7 +68,22 @@ export function oldEncodingsOf(...named: string[]): OldEncoding[] {
     const others = Object.entries(countriesByLanguage).filter(([, all]) => all.includes(region));
     return [`und-${region}`, ...others.map(([language]) => language)];
   });
-  return [...new Set([...languages, ...ofCountries].map(oldEncodingOf))];
+  const encodings = [...new Set([...languages, ...ofCountries].map(oldEncodingOf))];
+  return encodings.flatMap((encoding) =>
+    encoding === "shift_jis" ? [encoding, "euc-jp" as const] : encoding,
+  );
+}
+
+/** Programs on Unix have saved Japanese in "euc-jp". No other text has kana when it is read in that. */
+function japaneseEncodings(beginning: Uint8Array): OldEncoding[] {
+  try {
+    const decoder = new TextDecoder("euc-jp", { fatal: true });
+    if (/[ぁ-んァ-ヶ]/.test(decoder.decode(beginning, { stream: true })))
+      return ["euc-jp", "shift_jis"];
+  } catch {
+    // It is from Windows.
+  }
+  return ["shift_jis", "euc-jp"];
 }
 
 const byteOrderMark = "\uFEFF";
@@ -146,7 +161,8 @@ export function* possibleEncodings(
   const text = Buffer.from(beginning).toString("latin1");
   const ofUser = locals.length > 0 ? locals : (ofThisMachine ??= oldEncodingsOf());
   const likeliest = likeliestOf(text, ofUser);
-  for (const encoding of new Set([declaredEncoding(text), likeliest, "windows-1252" as const]))
+  const local = likeliest === "shift_jis" ? japaneseEncodings(beginning) : [likeliest];
+  for (const encoding of new Set([declaredEncoding(text), ...local, "windows-1252" as const]))
     if (encoding && encoding !== "utf-8") yield encoding;
 }
 
