@@ -53,8 +53,7 @@ const columnsByTable = (tables: readonly TableRange[]): TableColumns =>
   new Map(
     tables.map(({ name, columns }) => [
       name.toLowerCase(),
-      // The list has gaps where columns were inserted.
-      new Set(["", ...columns.flatMap((each) => each.toLowerCase())]),
+      new Set(["", ...columns.map((each) => each.toLowerCase())]),
     ]),
   );
 
@@ -118,12 +117,11 @@ function moveTable(table: TableRange, move: SheetMove): TableRange[] {
   // What is inserted below its totals is no part of a table.
   const isBelow = move.axis === "row" && table.totalsRows > 0;
   const ref = moveRanges(table.ref, [isBelow ? { ...move, joins: undefined } : move]);
-  const [from, start] = [table.ref, ref].map((range) =>
-    parseCellAddress(range.split(":")[0] ?? ""),
-  );
-  if (!from || !start) return [];
+  const [from] = table.ref.split(":").map(parseCellAddress);
+  const [start, end = start] = ref.split(":").map(parseCellAddress);
+  if (!from || !start || !end) return [];
   if (table.headerRows > 0 && !moveSpan([from.row, from.row], "row", [move])) return [];
-  const columns: string[] = [];
+  const columns = Array.from({ length: end.col - start.col + 1 }, () => "");
   for (const [index, name] of table.columns.entries()) {
     const at = from.col + index;
     const place = moveSpan([at, at], "col", [move]);

@@ -9,6 +9,7 @@ import {
   deleteColumn,
   deleteRow,
   deleteSheet,
+  insertColumn,
   insertRow,
   paste,
   renameSheet,
@@ -64,6 +65,15 @@ test("an entry inserted into a table, or written below it, has the formulas of i
   session.setText({ row: 7, col: 0 }, "=SUM(Costs[Twice])");
   expect(session.values.slice(1, 6).map((cells) => cells[1])).toEqual([100, 10, 200, 6, 14]);
   expect(session.values[7]?.[0]).toBe(330);
+});
+
+test("a table that has got a column without a name gets further rows and columns", () => {
+  const session = openCosts();
+  insertColumn(session, 1, 0);
+  insertColumn(session, 1, 0);
+  insertRow(session, 2, 1);
+  session.setText({ row: 7, col: 0 }, "=SUM(Costs[Twice])");
+  expect(session.values[7]?.[0]).toBe(16);
 });
 
 test("a new entry of a plain list is counted, and what the user has left out stays so", async () => {
