@@ -1,7 +1,7 @@
 import { isTotalLabel } from "../total-label.ts";
 import { cellAddress, type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
-import { moveReference, type SheetMove } from "./moves.ts";
+import { moveReference, type SheetMove, type Span } from "./moves.ts";
 import {
   findInputs,
   readsCell,
@@ -14,7 +14,6 @@ import {
   cellAt,
   formulaIn,
   type Grid,
-  isFormulaText,
   type PlacedCell,
   placeCells,
   type SheetCell,
@@ -22,7 +21,7 @@ import {
 } from "./sheet.ts";
 
 /** Whether a formula names cells of this row of its sheet, and of no other with them. */
-const readsRow = (formula: string, row: number): boolean =>
+export const readsRow = (formula: string, row: number): boolean =>
   findInputs(formula).references.some(
     ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
   );
@@ -42,45 +41,20 @@ const inputsOf = (formula: string) =>
  * Whether a formula goes on from no other row, as =B2 above =C2+B3. The other one is that of a further row, as it would
  * be in its place: it reads the same cells, and the one before.
  */
-function isFirstEntry(formula: string, other: string, before: CellPosition): boolean {
-  const [inputs, others] = [formula, other].map(inputsOf) as [string[], string[]];
+function isFirstEntry(cell: SheetCell, other: SheetCell, before: CellPosition): boolean {
+  const [formula, next] = [cell, other].map(formulaIn) as [string, string];
+  const [inputs, others] = [formula, next].map(inputsOf) as [string[], string[]];
   const readsSame = inputs.length > 0 && inputs.every((input) => others.includes(input));
-  return (
-    isFormulaText(formula) && readsSame && readsCell(other, before) && !readsCell(formula, before)
-  );
-}
-
-/**
- * What a new row has in a column of formulas, of which `model` is the one beside it; `sheet` is as it was before. As
- * in each other row, a balance reads the one next to it, and a rate of all rows is where that is now.
- */
-export function continueColumn(
-  { grid, name }: SheetModel,
-  move: SheetMove,
-  model: CellPosition,
-): SheetCell | undefined {
-  if (!isOfColumn(grid, model)) return undefined;
-  const place = { ...model, row: move.at };
-  // Below the first entry of a cash book, the second one shows how balances go on.
-  const next = shiftCell(cellAt(grid, model), place.row - model.row, 0).text;
-  const source = isFirstEntry(next, cellAt(grid, place).text, model) ? place : model;
-  const continueReference = (reference: Reference): Reference => {
-    const sheet = sheetOfPrefix(reference.prefix) ?? name;
-    const isOwn = sheet.toLowerCase() === name.toLowerCase();
-    const fixed = (isOwn && moveReference(reference, move, source.row)) || reference;
-    const { from, to } = shiftReference(reference, place.row - source.row, 0);
-    return {
-      ...reference,
-      from: from.row?.mark ? fixed.from : from,
-      ...(to && { to: to.row?.mark ? fixed.to! : to }),
-    };
-  };
-  const change = (formula: string) => rewriteReferences(formula, continueReference);
-  return { ...changeReferences(cellAt(grid, source), change) };
+  return isFormula(cell) && readsSame && readsCell(next, before) && !readsCell(formula, before);
 }
 
 /** The next row, up or down, that has something in one of these columns. */
-function nextFilled(grid: Grid, row: number, cols: number[], step: number): number | undefined {
+export function nextFilled(
+  grid: Grid,
+  row: number,
+  cols: number[],
+  step: number,
+): number | undefined {
   let at = row + step;
   const isEmpty = (col: number) => cellAt(grid, { row: at, col }).text === "";
   while (grid[at] && cols.every(isEmpty)) at += step;
@@ -131,14 +105,58 @@ const acrossGap = (grid: Grid, formula: string, row: number, step: number) =>
     read === row + step ? nextFilled(grid, row, cols, step) : undefined,
   );
 
+/** A formula as it would be without the headings that it passes over. */
+const withoutGaps = (grid: Grid, formula: string, row: number) =>
+  [-1, 1].reduce((text, step) => withoutGap(grid, text, row, step), formula);
+
+const isSame = (cell: SheetCell, other: SheetCell) => formulaIn(cell) === formulaIn(other);
+
+/** The cell with the formula of another, and its own look. */
+const withFormulaOf = (cell: SheetCell, { text, plain }: SheetCell): SheetCell => ({
+  ...cell,
+  text,
+  plain,
+});
+
 /** A cell as it would be in another row, next to the ones that it goes on from. */
 function copyTo(row: number, grid: Grid, from: CellPosition): SheetCell {
   const cell = cellAt(grid, from);
   if (!isFormula(cell)) return cell;
-  const joined = changeReferences(cell, (formula) =>
-    [-1, 1].reduce((text, step) => withoutGap(grid, text, from.row, step), formula),
-  );
+  const joined = changeReferences(cell, (formula) => withoutGaps(grid, formula, from.row));
   return shiftCell(joined, row - from.row, 0);
+}
+
+/**
+ * What a new row has in a column of formulas, of which `model` is the one beside it; `sheet` is as it was before. As
+ * in each other row, a balance reads the one next to it, and a rate of all rows is where that is now.
+ */
+export function continueColumn(
+  { grid, name }: SheetModel,
+  move: SheetMove,
+  model: CellPosition,
+): SheetCell | undefined {
+  if (!isOfColumn(grid, model)) return undefined;
+  const place = { ...model, row: move.at };
+  // Below the first entry of a cash book, the second one shows how balances go on.
+  const next = { ...model, row: nextFilled(grid, model.row, [model.col], 1) ?? model.row };
+  const [beside, further] = [model, next].map((from) => copyTo(place.row, grid, from));
+  const source = isFirstEntry(beside!, further!, model) ? next : model;
+  const continueReference = (reference: Reference): Reference => {
+    const sheet = sheetOfPrefix(reference.prefix) ?? name;
+    const isOwn = sheet.toLowerCase() === name.toLowerCase();
+    const fixed = (isOwn && moveReference(reference, move, source.row)) || reference;
+    const { from, to } = shiftReference(reference, place.row - source.row, 0);
+    return {
+      ...reference,
+      from: from.row?.mark ? fixed.from : from,
+      ...(to && { to: to.row?.mark ? fixed.to! : to }),
+    };
+  };
+  const change = (formula: string) => {
+    const joined = withoutGaps(grid, formula, source.row);
+    return acrossGap(grid, rewriteReferences(joined, continueReference), place.row, -1);
+  };
+  return { ...changeReferences(cellAt(grid, source), change) };
 }
 
 /**
@@ -156,16 +174,22 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
     if (cell.text !== "" || !isBeside) return [];
     // A year that is typed above a list is a heading.
     if (nextFilled(grid, row, [col], -1) === undefined) return [];
-    const others = [-1, 1, -2, 2, 3].map((distance) => copyTo(row, grid, besideAt(distance)));
+    const nextTo = (at: number, step: number) => nextFilled(grid, at, [col], step) ?? Infinity;
+    const [above, below] = [nextTo(row, -1), nextTo(row, 1)];
+    const further = [nextTo(above, -1), nextTo(below, 1), nextTo(nextTo(below, 1), 1)];
+    const others = [above, below, ...further].map((at) => copyTo(row, grid, { row: at, col }));
+    // Of two entries in a cash book, the first goes on from no other.
+    const isLike = (other: SheetCell, one: SheetCell) =>
+      isSame(one, other) || [-1, 1].some((step) => isFirstEntry(one, other, besideAt(step)));
     const like = others.find(
       (other, index) =>
-        isFormula(other) && others.slice(index + 1).some(({ text }) => text === other.text),
+        isFormula(other) && others.some((one, at) => at !== index && isLike(other, one)),
     );
     if (!like) return [];
     // Before the first entry of a cash book, the new one is the first.
-    const behind = readsCell(like.text, besideAt(-1)) ? -1 : 1;
+    const behind = readsCell(formulaIn(like), besideAt(-1)) ? -1 : 1;
     const next = others[behind === -1 ? 1 : 0]!;
-    const model = isFirstEntry(next.text, like.text, besideAt(behind)) ? next : like;
+    const model = isFirstEntry(next, like, besideAt(behind)) ? next : like;
     const { text, plain, style } = changeReferences(model, (formula) =>
       acrossGap(grid, formula, row, behind),
     );
@@ -179,12 +203,68 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   });
 }
 
-/** Whether a cell is a balance: it adds something of its row to the one behind it. */
-function isBalanceAt(grid: Grid, { row, col }: CellPosition, step: number): boolean {
-  const { text } = cellAt(grid, { row, col });
+/** Whether a cell goes on from the one behind it, as a balance and a running number do. */
+function goesOn(grid: Grid, { row, col }: CellPosition, step: number): boolean {
   const behind = nextFilled(grid, row, [col], -step);
-  return behind !== undefined && readsCell(text, { row: behind, col }) && readsRow(text, row);
+  const cell = cellAt(grid, { row, col });
+  return (
+    isFormula(cell) && behind !== undefined && readsCell(formulaIn(cell), { row: behind, col })
+  );
 }
+
+/** Whether a cell is a balance: it adds something of its row to the one behind it. */
+const isBalanceAt = (grid: Grid, at: CellPosition, step: number): boolean =>
+  goesOn(grid, at, step) && readsRow(formulaIn(cellAt(grid, at)), at.row);
+
+/** Whether a row holds the closing balance of a cash book, such as =D8, which repeats the last one. */
+export const isClosingRow = (grid: Grid, row: number): boolean =>
+  (grid[row] ?? []).some(({ text }, col) => {
+    const last = { row: nextFilled(grid, row, [col], -1) ?? -1, col };
+    return text === `=${cellAddress(last)}` && isBalanceAt(grid, last, 1);
+  });
+
+/** Whether the balances of a cash book begin with this row, and it is no entry: the opening balance has none before. */
+export const isOpeningRow = (grid: Grid, row: number, step: number): boolean =>
+  (grid[row] ?? []).some((cell, col) => {
+    const next = nextFilled(grid, row, [col], step);
+    const isOpening = cell.text !== "" && !readsRow(formulaIn(cell), row) && next !== undefined;
+    return isOpening && isBalanceAt(grid, { row: next, col }, step);
+  });
+
+/**
+ * The balances and running numbers of sorted rows, which go on from row to row as they did before. With their rows, the
+ * first one would go on from a heading, and be an error as all others.
+ */
+export const sortedBalances = (before: Grid, sorted: Grid, [first, last]: Span): PlacedCell[] =>
+  (before[first] ?? []).flatMap((_, col) => {
+    const [was, now] = [before, sorted].map((grid) =>
+      Array.from({ length: last - first + 1 }, (_row, index) => first + index).filter(
+        (row) => cellAt(grid, { row, col }).text !== "",
+      ),
+    ) as [number[], number[]];
+    const isRunning = [was.slice(1), was.slice(0, -1)].some(
+      (rows, index) =>
+        rows.length > 0 && rows.every((row) => goesOn(before, { row, col }, index === 0 ? 1 : -1)),
+    );
+    if (!isRunning) return [];
+    const places = new Map(was.map((row, index) => [row, now[index]!]));
+    const follow = (corner: Reference["from"]) => {
+      const at = places.get(corner.row?.at ?? -1);
+      return at === undefined ? corner : { ...corner, row: { ...corner.row!, at } };
+    };
+    const followAll = ({ prefix, from, to }: Reference): Reference =>
+      prefix ? { prefix, from, to } : { prefix, from: follow(from), to: to && follow(to) };
+    // Below them may stand the closing balance.
+    const beside = [nextFilled(before, first, [col], -1), nextFilled(before, last, [col], 1)];
+    return [...was, ...beside.filter((row) => row !== undefined)].map((row) => {
+      const place = { row: places.get(row) ?? row, col };
+      const cell = cellAt(before, { row, col });
+      const { text, plain, loaded } = isFormula(cell)
+        ? changeReferences(cell, (formula) => rewriteReferences(formula, followAll))
+        : cell;
+      return { ...place, cell: { text, plain, loaded, style: cellAt(sorted, place).style } };
+    });
+  });
 
 /** The balances that go on from a row that is to be deleted, as they go on from the one behind it. */
 export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
@@ -195,15 +275,19 @@ export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
       const cell = cellAt(grid, { row: at, col });
       const isClosing =
         cell.text === `=${cellAddress({ row, col })}` && isBalanceAt(grid, { row, col }, step);
-      const isNext =
-        isFormulaText(cell.text) &&
-        readsCell(cell.text, { row, col }) &&
-        copyTo(at, grid, { row, col }).text === copyTo(at, grid, { row: at, col }).text;
-      const text = changeRead(cell.text, at, -step, (_, cols) =>
-        nextFilled(grid, row, cols, -step),
+      const isNext = isFormula(cell) && readsCell(formulaIn(cell), { row, col });
+      const [like, own] = [row, at].map((from) => copyTo(at, grid, { row: from, col })) as [
+        SheetCell,
+        SheetCell,
+      ];
+      // The next one is the first entry now.
+      if (isNext && isFirstEntry(like, own, { row: at - step, col }))
+        return [{ row: at, col, cell: withFormulaOf(cell, like) }];
+      const joined = changeReferences(cell, (formula) =>
+        changeRead(formula, at, -step, (_, cols) => nextFilled(grid, row, cols, -step)),
       );
-      return isClosing || isNext
-        ? [{ row: at, col, cell: { ...cell, text, plain: undefined } }]
+      return isClosing || (isNext && isSame(like, own))
+        ? [{ row: at, col, cell: withFormulaOf(cell, joined) }]
         : [];
     }),
   );
@@ -238,51 +322,76 @@ export const joinBalances = (
       const at = added.text === "" ? undefined : nextFilled(grid, row, [col], step);
       if (at === undefined) return [];
       const cell = cellAt(grid, { row: at, col });
-      if (!isFormulaText(cell.text)) return [];
-      const change = (text: string) => [
-        { row: at, col, cell: { ...cell, text, plain: undefined } },
-      ];
+      if (!isFormula(cell)) return [];
+      const change = (next: SheetCell) => [{ row: at, col, cell: withFormulaOf(cell, next) }];
       // The closing balance =D8 below a cash book repeats the last one.
       const last = nextFilled(before, row, [col], -step);
       const isClosing = last !== undefined && cell.text === `=${cellAddress({ row: last, col })}`;
       if (isClosing && isBalanceAt(grid, { row, col }, step))
-        return change(`=${cellAddress({ row, col })}`);
-      const further = copyTo(at, before, { row: at + step, col }).text;
-      const isFirst = at === row + step && isFirstEntry(cell.text, further, { row, col });
-      const next = isFirst ? further : withoutGap(before, cell.text, at, -step);
-      if (![further, copyTo(at, grid, { row, col }).text].includes(next)) return [];
-      const text = acrossGap(grid, next, at, -step);
+        return change({ text: `=${cellAddress({ row, col })}` });
+      const beyond = nextFilled(before, at, [col], step) ?? -1;
+      const further = copyTo(at, before, { row: beyond, col });
+      const isFirst = at === row + step && isFirstEntry(cell, further, { row, col });
+      const next = isFirst
+        ? further
+        : changeReferences(cell, (formula) => withoutGap(before, formula, at, -step));
+      const isLike = (other: SheetCell) => isSame(next, other);
+      if (![further, copyTo(at, grid, { row, col })].some(isLike)) return [];
+      const joined = changeReferences(next, (formula) => acrossGap(grid, formula, at, -step));
+      const formula = formulaIn(joined);
       const isJoined =
-        text !== cell.text &&
-        readsRow(text, row) &&
-        readsRow(text, at) &&
-        isBalanceFor(text, added, row);
-      return isJoined ? change(text) : [];
+        !isSame(joined, cell) &&
+        readsRow(formula, row) &&
+        readsRow(formula, at) &&
+        isBalanceFor(formula, added, row);
+      return isJoined ? change(joined) : [];
     }),
   );
 
-/** The first receipt of a month passes over its heading, and so its copy would pass over the last balance. */
-function joinCopied(grid: Grid, rows: ReadonlySet<number>, copied: PlacedCell): PlacedCell {
+/**
+ * The first receipt of a month passes over its heading, and so its copy would pass over the last balance. That of the
+ * first receipt of all would begin again at 0. `before` has no new rows.
+ */
+function joinCopied(before: Grid, copied: PlacedCell): PlacedCell {
   const { row, col, cell } = copied;
-  const joined = [-1, 1].flatMap((step) => {
-    if (rows.has(row + step)) return [];
-    const text = changeRead(cell.text, row, step, () => row + step);
-    return copyTo(row, grid, { row: row + step, col }).text === text ? text : [];
-  });
-  const [text = cell.text] = joined;
-  return text === cell.text ? copied : { row, col, cell: { ...cell, text, plain: undefined } };
+  const [above, below] = [-1, 1].map((step) => copyTo(row, before, { row: row + step, col })) as [
+    SheetCell,
+    SheetCell,
+  ];
+  const besides = [above, below].filter(isFormula);
+  if (besides.length === 0) return copied;
+  const next = changeReferences(cell, (formula) =>
+    [-1, 1].reduce((text, step) => changeRead(text, row, step, () => row + step), formula),
+  );
+  const isFirst = (one: SheetCell, other: SheetCell, steps = [-1, 1]) =>
+    steps.some((step) => isFirstEntry(one, other, { row: row + step, col }));
+  const isNext =
+    besides.some((beside) => isSame(beside, next)) ||
+    isFirst(above, next, [-1]) ||
+    isFirst(below, next, [1]);
+  const like =
+    besides.find((beside) => isFirst(next, beside)) ??
+    (isNext ? next : besides.find((beside) => isFirst(beside, next)));
+  const joined = like && changeReferences(like, (formula) => acrossGap(before, formula, row, -1));
+  return joined ? { row, col, cell: withFormulaOf(cell, joined) } : copied;
 }
 
 /** The grid with the cells that a user has typed or pasted. Where one is the balance of a new entry, the next one reads it. */
 export function withNewBalances(grid: Grid, cells: readonly PlacedCell[]): Grid {
   const pasted = placeCells(grid, cells);
-  const added = cells.filter((each) => isFormula(each.cell) && cellAt(grid, each).text === "");
-  if (added.length === 0) return pasted;
+  const formulas = cells.filter(({ cell }) => isFormula(cell));
+  if (formulas.length === 0) return pasted;
   const rows = new Set(cells.map(({ row }) => row));
-  // What is typed alone means what it says.
-  const copied = cells.length > 1 ? added.map((each) => joinCopied(pasted, rows, each)) : [];
+  const before = pasted.map((entry, row) => (rows.has(row) ? [] : entry));
+  const added = formulas.filter((each) => cellAt(grid, each).text === "");
+  // What is typed alone means what it says. A row that was inserted into a table has its balance already.
+  const copied = (cells.length > 1 ? formulas : [])
+    .map((each) => joinCopied(before, each))
+    .filter((each) => {
+      const old = cellAt(grid, each);
+      return old.text === "" || isSame(each.cell, old);
+    });
   const placed = placeCells(pasted, copied);
-  const before = placed.map((entry, row) => (rows.has(row) ? [] : entry));
   const edges = [...rows].filter((row) => !rows.has(row - 1) || !rows.has(row + 1));
   const addresses = new Set(added.map(cellAddress));
   const joined = edges.flatMap((row) =>

@@ -193,6 +193,56 @@ describe("a cash book with the heading of a month", () => {
   });
 });
 
+/** A table whose balances name its columns, as spreadsheet programs write them. */
+function openCashTable(amounts: number[]) {
+  const rows = amounts.map((value, index) => {
+    const own = "Cash[[#This Row],[In]]";
+    const row = index + 2;
+    const balance = index === 0 ? own : `B${row - 1}+${own}`;
+    return {
+      rowNumber: row,
+      cells: [
+        { reference: `A${row}`, value },
+        { reference: `B${row}`, formula: balance },
+      ],
+    };
+  });
+  const titles = [
+    { reference: "A1", value: "In" },
+    { reference: "B1", value: "Balance" },
+  ];
+  const ref = `A1:B${amounts.length + 1}`;
+  const table = { name: "Cash", sheet: "Book", ref, headerRows: 1, totalsRows: 0 };
+  const names = { defined: [], tables: [{ ...table, columns: ["In", "Balance"] }] };
+  return new SpreadsheetSession({
+    initialSheets: readSheets({
+      worksheets: [{ name: "Book", rows: [{ rowNumber: 1, cells: titles }, ...rows] }],
+      names,
+    }),
+    allowFormatting: true,
+    allowMultipleSheets: true,
+    onSave: async () => undefined,
+  });
+}
+
+test.each<[string, (session: SpreadsheetSession) => void, number[]]>([
+  [
+    "with a new one",
+    (session) => {
+      insertRow(session, 2, 2);
+      session.setText({ row: 2, col: 0 }, "5");
+    },
+    [1, 6, 8, 12],
+  ],
+  ["without the first", (session) => deleteRow(session, 1), [2, 6]],
+  ["without the second", (session) => deleteRow(session, 2), [1, 5]],
+  ["with the largest first", (session) => sortByColumn(session, 0, -1), [4, 6, 7]],
+])("the balances of a table go on %s", (_, change, expected) => {
+  const session = openCashTable([1, 2, 4]);
+  change(session);
+  expect(session.values.slice(1, expected.length + 1).map((cells) => cells[1])).toEqual(expected);
+});
+
 test("a year that is typed above a list brings no formula", () => {
   const session = openCosts();
   addSheet(session);

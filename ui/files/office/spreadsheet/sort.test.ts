@@ -88,22 +88,30 @@ test.each([0, 3])(
   },
 );
 
-test("a late entry of a cash book is sorted in, and the balance goes on from row to row", () => {
-  const sheet = sheetOf([
-    ["Day", "Amount", "Balance"],
-    ["1", "50", "=B2"],
-    ["3", "20", "=C2+B3"],
-    ["2", "-5", "=C3+B4"],
-  ]);
-  const rows = findTableRows(sheet.grid, { row: 1, col: 0 });
-  const values = openWorkbook([sheet]).values.get(sheet.id)!;
-  const sorted = sortRows(sheet.grid, rows, orderOfRows(values, rows, 0, 1));
-  expect(textsOf(sorted, 4, 3).slice(1)).toEqual([
-    ["1", "50", "=B2"],
-    ["2", "-5", "=C2+B3"],
-    ["3", "20", "=C3+B4"],
-  ]);
-});
+test.each([
+  [1, ["1", "2", "3"]],
+  [-1, ["3", "2", "1"]],
+] as const)(
+  "the entries of a cash book are sorted in direction %i, and the balance goes on from row to row",
+  (direction, days) => {
+    const sheet = sheetOf([
+      ["Day", "Amount", "Balance"],
+      ["", "Opening", "100"],
+      ["1", "50", "=C2+B3"],
+      ["3", "20", "=C3+B4"],
+      ["2", "-5", "=C4+B5"],
+      ["", "Closing", "=C5"],
+    ]);
+    const rows = findTableRows(sheet.grid, { row: 3, col: 0 });
+    const values = openWorkbook([sheet]).values.get(sheet.id)!;
+    const sorted = sortRows(sheet.grid, rows, orderOfRows(values, rows, 0, direction));
+    const texts = textsOf(sorted, 6, 3);
+    expect(texts.map(([day]) => day)).toEqual(["Day", "", ...days, ""]);
+    expect(texts.map((cells) => cells[2])).toEqual(
+      sheet.grid.slice(0, 6).map((cells) => cells[2]!.text),
+    );
+  },
+);
 
 test("a sum that names each cell ends the list, whatever its label", () => {
   const sheet = sheetOf([

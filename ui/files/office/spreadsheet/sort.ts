@@ -12,11 +12,17 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  isClosingRow,
+  isOpeningRow,
+  sortedBalances,
+} from "#bridge/shared/office/formula/column-formulas.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
   cellAt,
   type Grid,
+  placeCells,
   type SheetCell,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
@@ -88,12 +94,15 @@ function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined
   return largest;
 }
 
-/** The rows to sort of a list, without its title, header and totals. */
+/** The rows to sort of a list, without its title, header, totals, and opening and closing balances. */
 function rowsOfList(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): TableRows {
   const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
-  const from = minRow + findHeader(own.slice(minRow, maxRow + 1)) + 1;
+  let from = minRow + findHeader(own.slice(minRow, maxRow + 1)) + 1;
   let to = from - 1;
-  while (to < maxRow && !(to >= from && isTotal(own, to + 1, from))) to++;
+  const isEnd = (row: number) => isTotal(own, row, from) || isClosingRow(grid, row);
+  while (to < maxRow && !(to >= from && isEnd(to + 1))) to++;
+  if (isOpeningRow(grid, from, 1)) from++;
+  if (isOpeningRow(grid, to, -1)) to--;
   return { from, to, cols: [minCol, maxCol] };
 }
 
@@ -173,7 +182,8 @@ export function sortRows(grid: Grid, rows: TableRows, order: readonly number[]):
       ...moved.map((cell) => moveWithin(cell, index - row, rows)),
     );
   });
-  return grid.toSpliced(from, sorted.length, ...sorted);
+  const placed = grid.toSpliced(from, sorted.length, ...sorted);
+  return placeCells(placed, sortedBalances(grid, placed, [from, rows.to]));
 }
 
 /** A formula goes on reading its own row, and what stands outside of the sorted cells. */
