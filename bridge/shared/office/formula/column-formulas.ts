@@ -204,7 +204,7 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
 }
 
 /** Whether a cell goes on from the one behind it, as a balance and a running number do. */
-function goesOn(grid: Grid, { row, col }: CellPosition, step: number): boolean {
+function readsBehind(grid: Grid, { row, col }: CellPosition, step: number): boolean {
   const behind = nextFilled(grid, row, [col], -step);
   const cell = cellAt(grid, { row, col });
   return (
@@ -214,7 +214,7 @@ function goesOn(grid: Grid, { row, col }: CellPosition, step: number): boolean {
 
 /** Whether a cell is a balance: it adds something of its row to the one behind it. */
 const isBalanceAt = (grid: Grid, at: CellPosition, step: number): boolean =>
-  goesOn(grid, at, step) && readsRow(formulaIn(cellAt(grid, at)), at.row);
+  readsBehind(grid, at, step) && readsRow(formulaIn(cellAt(grid, at)), at.row);
 
 /** Whether a row holds the closing balance of a cash book, such as =D8, which repeats the last one. */
 export const isClosingRow = (grid: Grid, row: number): boolean =>
@@ -244,7 +244,8 @@ export const sortedBalances = (before: Grid, sorted: Grid, [first, last]: Span):
     ) as [number[], number[]];
     const isRunning = [was.slice(1), was.slice(0, -1)].some(
       (rows, index) =>
-        rows.length > 0 && rows.every((row) => goesOn(before, { row, col }, index === 0 ? 1 : -1)),
+        rows.length > 0 &&
+        rows.every((row) => readsBehind(before, { row, col }, index === 0 ? 1 : -1)),
     );
     if (!isRunning) return [];
     const places = new Map(was.map((row, index) => [row, now[index]!]));

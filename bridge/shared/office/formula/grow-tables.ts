@@ -3,6 +3,7 @@ import { isTotalLabel } from "../total-label.ts";
 import { type CellRange, parseCellAddress, positionsIn, rangeBetween } from "./addresses.ts";
 import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
 import { isOfColumn } from "./column-formulas.ts";
+import { findGrownLists } from "./grow-lists.ts";
 import { moveWorkbook } from "./move-workbook.ts";
 import { isTotalAt, moveOwnCell, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
@@ -42,8 +43,8 @@ function withColumnFormulas(
 
 /**
  * People add an entry to a table by writing it right below. Spreadsheet programs then take the row into the
- * table: else what adds up the table would leave it out, and nobody would see that. `before` are the cells of the
- * sheet before the edit.
+ * table: else what adds up the table would leave it out, and nobody would see that. So do lists with a total below.
+ * `before` are the cells of the sheet before the edit.
  */
 export function growTables(
   computed: ComputedWorkbook,
@@ -54,7 +55,7 @@ export function growTables(
   const tables = names?.tables.filter(
     ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
   );
-  return (tables ?? []).reduce((current, table) => {
+  const withTables = (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
     const [from, to] = table.ref.split(":").map(parseCellAddress);
     if (!from || !to) return current;
@@ -74,4 +75,8 @@ export function growTables(
       maxRow: end - 1,
     });
   }, computed);
+  return findGrownLists(before, withTables.workbook[index]?.grid ?? []).reduce(
+    (current, move) => moveWorkbook(current, index, move, move.at - 1),
+    withTables,
+  );
 }

@@ -243,6 +243,19 @@ test.each<[string, (session: SpreadsheetSession) => void, number[]]>([
   expect(session.values.slice(1, expected.length + 1).map((cells) => cells[1])).toEqual(expected);
 });
 
+test("a total takes in what is written into the free rows above it", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [["Text", "In", "Out"], ["Sale", "5"], ["Rent", "", "2"], [], [], ["Sum"]];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  for (const [col, letter] of ["B", "C"].entries())
+    session.setText({ row: 5, col: col + 1 }, `=SUM(${letter}2:${letter}3)`);
+  session.setText({ row: 3, col: 1 }, "10");
+  session.setText({ row: 4, col: 2 }, "20");
+  expect(session.values[5]?.slice(1, 3)).toEqual([15, 22]);
+});
+
 test("a year that is typed above a list brings no formula", () => {
   const session = openCosts();
   addSheet(session);

@@ -356,7 +356,6 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const edited = follow(
       this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet)),
     );
-    if (!active.names?.tables.length) return this.commit(edited);
     this.#compute();
     const computed = computeWorkbook(edited, this.#lastComputed);
     const grown = growTables(computed, this.workbook.indexOf(active), active.grid);
