@@ -652,6 +652,19 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(costs.worksheets[0]!.rows.slice(1).map(({ cells }) => cells[1]?.style)).toMatchObject(
       rows.map(() => ({ numFmt: "#,##0.00" })),
     );
+
+    // Another quantity would have cents, which must not be hidden then.
+    const data = [
+      ["Item", "Quantity", "Rate", "Amount", "Boxes"],
+      ["Chairs", 250, 7.5, "=B2*C2", "=ROUNDUP(B2/C2,0)"],
+      ["Total", null, null, "=SUM(D2:D2)", null],
+    ];
+    const [quotation] = buildXlsxFromToolInput({ data }).worksheets;
+    const formats = quotation!.rows.map(({ cells }) => cells.slice(3).map(({ style }) => style));
+    expect(formats.slice(1)).toMatchObject([
+      [{ numFmt: "#,##0.00" }, { numFmt: "#,##0" }],
+      [{ numFmt: "#,##0.00" }, {}],
+    ]);
   });
 
   test("what stands under the rate of a tax is an amount", () => {

@@ -67,6 +67,9 @@ function formatOfResult(value: number): string {
   const zeros = -1 - Math.floor(Math.log10(Math.abs(value)));
   return withDecimals(decimalFormat, zeros > 0 && zeros < 5 ? zeros + 3 : 2);
 }
+
+const wholeFunctions = /^(?:ROUND|ROUNDUP|ROUNDDOWN|INT|TRUNC|CEILING|FLOOR|QUOTIENT)\b/i;
+
 const middle = { vertical: "center" };
 const middleRight = { ...middle, horizontal: "right" };
 
@@ -304,24 +307,33 @@ function addFormats(sheets: ReadSheet[], file: WorkbookTree): void {
     followed++;
     const header = sheet.headers[column] ?? "";
     const label = cells.slice(0, column).findLast(({ value }) => typeof value === "string");
+    const formatOfRead = (name: string | null, position: CellPosition) => {
+      if (name === null) return formatAt(sheet, position);
+      const other = sheets.find((each) => isSameName(each, name));
+      if (other) return formatAt(other, position);
+      return formatInSheet((fileSheets ??= readSheets(file)), name, position);
+    };
+    let readsCents = false;
     const format = resultFormat(
       `=${cell.formula}`,
       (name, position) => {
-        if (name === null) return formatAt(sheet, position);
-        const other = sheets.find((each) => isSameName(each, name));
-        if (other) return formatAt(other, position);
-        return formatInSheet((fileSheets ??= readSheets(file)), name, position);
+        const read = formatOfRead(name, position);
+        readsCents ||= formatKind(read) === "grouped" && decimalsOf(read) > 0;
+        return read;
       },
       [textOf(label?.value), header],
     );
     followed--;
     // Under "% of sales", 0.27 would be read as less than one percent.
     const isShare = isHeadingOfShares(header) && !cell.formula.includes("100");
+    // 250 chairs at 7.50 cost a whole amount, and 251 do not.
+    const mayHaveCents = readsCents && !wholeFunctions.test(cell.formula);
+    const wholeFormat = mayHaveCents ? undefined : typedNumber(cell.value).numFmt;
     // Nothing else tells whether the total of an empty column will have cents.
     const plainFormat =
-      cell.value === 0
+      cell.value === 0 && !mayHaveCents
         ? formatOf(sheet, cells, findTwin(cells, column))
-        : (typedNumber(cell.value).numFmt ?? formatOfResult(cell.value));
+        : (wholeFormat ?? formatOfResult(cell.value));
     cell.numFmt = format ?? (isShare ? percentFormat : plainFormat);
   };
   for (const sheet of sheets)
