@@ -571,6 +571,20 @@ test("the user may have each earlier copy back, also of what is no list, and the
   }
 });
 
+test("a page that shows other entries goes on with what the user has typed", async () => {
+  await enterAndChange("save(['Emil'])");
+  await page.evaluate("document.body.append(document.createElement('input'))");
+  await page.fill("input", "Eva");
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ ...data, type: "fields" })`,
+  );
+  await post({ type: "morvint-list-copies" });
+  const { copies } = await next("morvint-page-has-copies");
+  await post({ type: "morvint-bring-copy-back", copy: copies[0]!.copy });
+  await panel.waitForFunction("received.some(({ type, goesOn }) => type === 'fields' && goesOn)");
+});
+
 test("a full disk is no error of the app", async () => {
   const session = await panel.context().newCDPSession(panel);
   const limit = (quotaSize?: number) =>
@@ -619,6 +633,7 @@ test.each([
     "changed as a page began to which the user has gone within the app",
     `onclick = function commitHookEffectListMount() {
       save(read().map(({ name }) => ({ name: name + "!" })));
+      if (!localStorage.getItem("stock")) localStorage.setItem("stock", '["Chairs","Tents"]');
     }`,
   ],
 ])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
@@ -638,8 +653,9 @@ test.each([
       return readOrders();
     })
     .toBe(people);
-  // Or the next answer would not do it again.
-  await expect.poll(() => page.evaluate("localStorage.getItem('hasDoneIt')")).toBeNull();
+  // Or the next answer would not do it again, or do it twice.
+  const isLeft = "(localStorage.getItem('hasDoneIt') ?? localStorage.getItem('stock')) !== null";
+  await expect.poll(() => page.evaluate(isLeft)).toBe(false);
 });
 
 test("an undo offers what was entered in a form that its code may not know, and a redo returns it", async () => {
@@ -840,7 +856,10 @@ test("a restore keeps what the user has entered since, though code that was undo
   expect(await readOrders()).toBe(withEmil);
 });
 
-test("a redo asks about no former form of what the user sees again", async () => {
+test.each([
+  ["", false],
+  [", nor when he had it back after the undo", true],
+])("a redo asks about no former form of what the user sees again%s", async (_, isWanted) => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const later = '[{"person":"Anna"},{"person":"Ben"},{"person":"Emil"}]';
@@ -855,6 +874,10 @@ test("a redo asks about no former form of what the user sees again", async () =>
       })
       .toBe(isRedo ? later : people);
     await waitForQuestion(!isRedo);
+    if (isRedo || !isWanted) continue;
+    await answer(true);
+    await expect.poll(readOrders).toBe(later);
+    await waitForQuestion(true);
   }
 });
 

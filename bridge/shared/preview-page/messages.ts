@@ -66,6 +66,8 @@ export const typedPageSchema = z.object({
   url: z.string(),
   fields: z.array(typedField),
   scrollY: z.number(),
+  /** Whether the page loads itself anew, as to show other entries. */
+  goesOn: z.boolean(),
   /** Stands for all that the page shows beside these fields. The next one must show the same to get them. */
   look: optionalNumber,
 });
@@ -216,7 +218,7 @@ export type PanelMessage =
   | { type: "morvint-answer-lost-entries"; copy: number; isWanted: boolean }
   | { type: "morvint-list-copies" }
   | { type: "morvint-bring-copy-back"; copy: number }
-  | ({ type: "morvint-fill-fields" } & Omit<TypedPage, "url">)
+  | ({ type: "morvint-fill-fields" } & Omit<TypedPage, "url" | "goesOn">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }
   | { type: "clear-velkrin-studio-component-overlays" }

@@ -93,7 +93,7 @@ async function compareFiles(
 const changedByOthers =
   "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs may be listed, too.";
 const changedBack =
-  "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too.";
+  "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too. A note that something was done once may also be there still: give yours another name.";
 
 const listNames = (paths: string[]) =>
   paths.length > maxNames

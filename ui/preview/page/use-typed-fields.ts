@@ -45,12 +45,12 @@ export function useTypedFields(appId: number) {
     if (!page) return;
     const reloadsItself =
       historyEffect === "replace" && frames.msSinceUpdate(appId) < longestReloadMs;
-    const isKept = frames.getSnapshot(appId).keepsFields || reloadsItself;
-    if (!isKept || page.url !== url) {
+    const { url: formerUrl, goesOn, ...former } = page;
+    const isKept = frames.getSnapshot(appId).keepsFields || reloadsItself || goesOn;
+    if (!isKept || formerUrl !== url) {
       typedPages.delete(appId);
       return;
     }
-    const { url: _, ...former } = page;
     if (
       former.fields.length > 0 &&
       focusedAppId === appId &&

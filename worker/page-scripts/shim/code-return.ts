@@ -75,6 +75,14 @@ export async function followCode(
     // After a redo he sees again what he has entered in its code, and misses no former form of that.
     if (hasMade || !standsIn(last ?? "", [old ?? ""])) replaced.push(key);
   }
+  // What stands in the form of this code again, he misses in no other one.
+  const missed = await Promise.all(
+    kept.questions.map(async ({ copy, keys }) => {
+      const entries = (await copies.read(copy)) ?? {};
+      return keys.some((key) => !standsIn(entries[key] ?? "", [change[key] ?? ""]));
+    }),
+  );
+  kept.questions = kept.questions.filter((_, n) => missed[n]);
   const user = between.find(({ byUser }) => replaced.some((key) => byUser.includes(key)));
   await offer(kept, copies, { copy: next.copies[0]!, keys: replaced, change, user });
   // He has looked at the version which he restores, and entered something there.

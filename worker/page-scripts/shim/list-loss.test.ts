@@ -86,6 +86,14 @@ test.each([
   ],
   [[items[0], items[0]], [items[0]], "Anna Berg, 2027-01-05T10:00:00.000Z, work"],
   [[{ growerId: 1798847002153, day: "2027-01-05", kg: 55 }], [], "2027-01-05, 55"],
+  [
+    [
+      { name: "Anna", paid: [{ way: "Cash" }] },
+      { name: "Ben Ott", items: [{ item: "Tent" }] },
+    ],
+    [{ name: "Anna" }],
+    "Ben Ott, Tent",
+  ],
 ])("names an entry that is gone, as the user knows it", (former, value, name) => {
   expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
 });

@@ -134,15 +134,24 @@ export const listTexts = (stored: string): string =>
     .filter((text) => !String(text).startsWith("data:"))
     .join(", ");
 
-/** One of the entries that are gone: all that it has, without ids, photos and times in milliseconds. */
+/**
+ * One of the entries that are gone, and a whole one rather than a part of another: all that it has, without ids, photos
+ * and times in milliseconds.
+ */
 export function describeLost(former: string, value: string): string {
   const lost = findLost(former, value);
+  const unseen = new Set(lost);
   const all = entriesIn(former);
   // What several entries have is a state or a group.
   const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry)) ?? lost[0];
   const known = new Set(entriesIn(value, true));
   const rows = rowsIn(former).map((row) => entriesIn(JSON.parse(row), true));
-  const gone = rows.findLast((row) => row.some((entry) => entry === own)) ??
+  const textsOf = (row: Leaf[]) => row.filter((entry) => wordsOf(entry).length > 0);
+  const [whole] = rows
+    .filter((row) => textsOf(row).length > 0 && textsOf(row).every((text) => unseen.has(text)))
+    .toSorted((one, other) => textsOf(other).length - textsOf(one).length);
+  const gone = whole ??
+    rows.findLast((row) => row.some((entry) => entry === own)) ??
     rows.find((row) => row.some((entry) => !known.has(entry))) ??
     rows[0] ?? [former];
   const isReadable = (entry: Leaf) =>
@@ -163,6 +172,12 @@ const hasField = (entry: unknown, name: string, type: string) => {
 /** Of a list, or of entries under their ids. */
 const toList = (value: object): unknown[] | null =>
   Object.keys(value).every(isOfEntry) ? Object.values(value) : null;
+
+/** Whether it is a list of several entries, whatever these hold. */
+export const hasSeveral = (stored: string): boolean => {
+  const value = open(stored);
+  return isRecord(value) && (toList(value)?.length ?? 0) > 1;
+};
 
 /**
  * Whether an entry lacks what code finds in all of the former ones, such as a name. A tick may be missing. So may what

@@ -18,13 +18,14 @@ import {
   countEntries,
   describeLost,
   hasEntries,
+  hasSeveral,
   listTexts,
   lacksEntries,
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
 import { isComponentRun, isModuleRun, isSecondRun } from "./running-code.ts";
-import { hasDraft, keepFieldsOfUpdate, noteSaving } from "./typed-fields.ts";
+import { hasDraft, keepFieldsOfUpdate, loadAndGoOn, noteSaving } from "./typed-fields.ts";
 
 /** An app saves what it begins with, and then what it has loaded. Some pretend to load for a second. */
 const beginMs = 3_000;
@@ -44,7 +45,7 @@ let isLeaving = false;
 function loadAnew(): void {
   isLeaving = true;
   void changeKept(() => {}).finally(() => {
-    location.reload();
+    loadAndGoOn();
     // The app may ask the user first, who stays.
     setTimeout(() => (isLeaving = false), beginMs);
   });
@@ -117,9 +118,11 @@ export function keepStoredLists(): void {
     const isUsed = usedAt > updatedAt();
     if (isUsed && timer) judge();
     // A page to which he has gone within the app may begin by changing entries, such as all prices. What it adds may be
-    // his: a link may add what it stands beside.
+    // his: a link may add what it stands beside. That is one entry, and not all with which a list begins.
     const isOfPage = isUsed && isFirst && newlyRead.has(key) && isComponentRun();
-    const isAdded = countEntries(value ?? "") > countEntries(former ?? "");
+    const isAdded =
+      countEntries(value ?? "") > countEntries(former ?? "") &&
+      !(former === null && hasSeveral(value ?? ""));
     const isOfCode = !isUsed || (isOfPage && !isAdded);
     const noteOnce = (name: string, one: () => Note) => {
       if (!noted.has(name)) note(one());

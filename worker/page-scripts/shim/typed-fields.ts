@@ -154,6 +154,14 @@ const drawMs = 50;
 
 const longestLoadMs = 10_000;
 
+let goesOn = false;
+
+/** The next page goes on with what the user has typed, who has not asked for it. */
+export function loadAndGoOn(): void {
+  goesOn = true;
+  location.reload();
+}
+
 /**
  * A component whose update brings a further state is made anew, with empty fields. To be called when
  * an update has come and is not drawn yet.
@@ -207,6 +215,7 @@ export function keepTypedFields(): void {
       url: location.href,
       fields: isUsed ? own : [...own, ...missing.fields],
       scrollY: placeToTell(),
+      goesOn,
       look: isUsed ? readLook(own) : missing.look,
     };
     port1.postMessage(page);
