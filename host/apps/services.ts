@@ -98,7 +98,7 @@ export interface AppCloud {
   /** Lets a later restore of the current version bring the database back with it. */
   markDatabaseBeforeChange: (app: AppRecord) => Promise<void>;
   /** Returns a warning when the file belongs to an edge function that fails to deploy. */
-  deploySavedFile: (app: AppRecord, path: string) => Promise<string | undefined>;
+  deploySavedFile: (app: AppRecord, path: string, isNew: boolean) => Promise<string | undefined>;
   /** Never fails: a name that cannot be found is null. */
   lookUpNames: (
     app: AppRecord,

@@ -208,6 +208,8 @@ export class SupabaseService implements LocalService {
       if (!query.has("bundleOnly")) project.functions.set(slug, files);
       return Response.json(bundle, { status: 201 });
     },
+    "GET /v1/projects/*/functions": (_, ref) =>
+      [...this.#project(ref).functions.keys()].map((slug) => ({ slug })),
     "PUT /v1/projects/*/functions": async (request, ref) => {
       const project = this.#project(ref);
       const functions = (await request.json()) as DeployedFunction[];

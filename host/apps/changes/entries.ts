@@ -296,6 +296,12 @@ function listNames(folder: string, path: string, withCaches: boolean): string[] 
 export const foldersAbove = (path: string): string[] =>
   Array.from(path.matchAll(/\//g), ({ index }) => path.slice(0, index));
 
+/** Returns the paths where there was nothing before, without what others have made. */
+export const listNew = (changes: EntryChange[]): string[] =>
+  changes
+    .filter(({ before, after, isMoved }) => !before && after && !isMoved)
+    .map(({ path }) => path);
+
 export function compareEntries(before: EntryStates, after: EntryStates): EntryChange[] {
   const changes: EntryChange[] = [];
   const isClosed = (path: string) => before.get(path)?.isClosed ?? after.get(path)?.isClosed;

@@ -20,7 +20,7 @@ export function registerEditAppFile({ tellRunningApp, cloud }: AppServices): voi
         (folder) => saveEditedFile({ appId, folder, tellRunningApp }, { ...input, path: filePath }),
         (folder) => locateAll(folder, [filePath]),
       );
-      const failure = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));
+      const failure = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"), isNew);
       const warnings = [warning, failure].filter(Boolean).join("\n");
       return { isNew, version, ...(warnings && { warning: warnings }) };
     });

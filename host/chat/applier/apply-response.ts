@@ -247,7 +247,7 @@ function applyToFiles(
         },
       );
       await noteAppliedChanges(messageId, entries);
-      await functions.finish();
+      await functions.finish(entries);
       const { written, renamed, deleted } = changes;
       const installedFiles = installed.length > 0 ? packageFiles : [];
       for (const file of [...migrationFiles, ...installedFiles]) {

@@ -7,7 +7,7 @@ import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manif
 import { withoutUnseenParts } from "#host/apps/files/unseen-parts.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import type { EntryChange } from "#host/apps/changes/entries.ts";
+import { type EntryChange, listNew } from "#host/apps/changes/entries.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import {
   largeFileLimit,
@@ -25,6 +25,7 @@ import {
 } from "#host/cloud/supabase/function-paths.ts";
 import { gitStageFile } from "#host/git/working-tree.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { noteNewFunctions } from "#host/cloud/supabase/deployed-functions.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { locateFile } from "./locate.ts";
 import { assertKeepsKind } from "./other-kinds.ts";
@@ -83,6 +84,7 @@ export function executeCopyTag({
     const project = supabaseProjectOf(app);
     if (!project || !isSupabaseFunctionPath(path)) return result;
     const functionName = getSupabaseFunctionName(path);
+    noteNewFunctions({ ...project, appId }, listNew(changes));
     try {
       await deploySupabaseFunction({
         ...project,

@@ -1,11 +1,12 @@
 import { findApp } from "#host/apps/app-records.ts";
+import { type EntryChange, listNew } from "#host/apps/changes/entries.ts";
 import {
   getSupabaseFunctionName,
   isSupabaseFunctionPath,
   isSupabaseSharedModulePath,
 } from "#host/cloud/supabase/function-paths.ts";
 import { redeploySupabaseFunctionsForChanges } from "#host/cloud/supabase/deploy-all.ts";
-import type { DeployingApp } from "#host/cloud/supabase/deployed-functions.ts";
+import { type DeployingApp, noteNewFunctions } from "#host/cloud/supabase/deployed-functions.ts";
 import { hasEntryPoint } from "#host/cloud/supabase/function-files.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { announceLeftoverFunctions } from "#host/cloud/supabase/leftover-functions.ts";
@@ -75,10 +76,12 @@ export class EdgeFunctionSync {
     });
   }
 
-  async finish(): Promise<void> {
+  /** `changes` are all that the answer has made. */
+  async finish(changes: EntryChange[]): Promise<void> {
     const { project, appPath, report } = this.#target;
     const late = (project && findApp(project.appId)?.supabaseLateFunctions) ?? [];
     for (const name of late) if (hasEntryPoint(appPath, name)) this.#pending.add(name);
+    if (project) noteNewFunctions(project, listNew(changes));
     for (const step of this.#steps) await step();
     if (!project) return;
     if (this.#sharedModules.size > 0) {

@@ -36,7 +36,7 @@ export async function deployChangedFunctions(app: AppRecord): Promise<string> {
     // First what is gone: a function that has lost a file is deployed once, at the end.
     for (const file of files) if (!isThere(file)) functions.removed(file);
     functions.written(files.filter(isThere));
-    await functions.finish();
+    await functions.finish(changes);
   };
   await report.attempt("error", "Failed to deploy the Supabase functions", () =>
     workInFolder(app.id, "deploy-functions", deploy),

@@ -6,7 +6,7 @@ import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { supabaseProjectOf } from "../app-links.ts";
 import { analyzeSupabaseDeployScope } from "./dependency-analysis/analyze.ts";
-import type { DeployingApp } from "./deployed-functions.ts";
+import { type DeployingApp, noteNewFunctions } from "./deployed-functions.ts";
 import { functionsFolderOf, hasEntryPoint, listFunctionFolders } from "./function-files.ts";
 import {
   getSupabaseFunctionName,
@@ -35,10 +35,15 @@ export async function redeploySupabaseFunctionsForChanges(
 }
 
 /** Deploys what a file that the user has saved belongs to. Returns a warning when that fails. */
-export async function deploySavedFile(app: AppRecord, path: string): Promise<string | undefined> {
+export async function deploySavedFile(
+  app: AppRecord,
+  path: string,
+  isNew: boolean,
+): Promise<string | undefined> {
   const project = supabaseProjectOf(app);
   if (!project) return undefined;
   const target = { ...project, appId: app.id, appPath: resolveAppDirectory(app) };
+  if (isNew) noteNewFunctions(target, [path]);
   if (isSupabaseSharedModulePath(path)) {
     const failures = await deploySupabaseFunctions(target);
     if (failures.length > 0)

@@ -1,11 +1,13 @@
 // The requests on single edge functions.
 import { z } from "zod";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
 import {
   type DeployingApp,
+  isNewFunction,
   noteDeployedFunctions,
   noteLateFunctions,
 } from "./deployed-functions.ts";
@@ -43,6 +45,19 @@ function queueOf({ supabaseProjectId }: SupabaseProject): SupabaseFunctionDeploy
 const functionsPath = (project: SupabaseProject) =>
   urlPath`/v1/projects/${project.supabaseProjectId}/functions`;
 
+/** Nothing keeps the code that a deploy replaces, and customers may need it. */
+async function assertNameIsFree(project: DeployingApp, name: string): Promise<void> {
+  if (!isNewFunction(project, name)) return;
+  const served = await requestSupabase<{ slug: string }[]>(project.organizationSlug, {
+    action: "list functions",
+    path: functionsPath(project),
+  });
+  if (served.every(({ slug }) => slug !== name)) return;
+  throw conflictError(
+    `Supabase already runs another function "${name}", which this app has not made. It stays as it is. Give the new one another name, or first delete the other one at Supabase.`,
+  );
+}
+
 /** With `bundleOnly` the project serves the new code only after `activateSupabaseFunctions`. */
 export function deploySupabaseFunction({
   functionName,
@@ -55,6 +70,7 @@ export function deploySupabaseFunction({
   bundleOnly?: boolean;
 }): Promise<SupabaseFunctionRecord> {
   return queueOf(project).run(bundleOnly ? "bundle" : "activation", async () => {
+    await assertNameIsFree(project, functionName);
     logger.info(`Deploying function ${functionName} to project ${project.supabaseProjectId}`);
     const { files, importMap } = await collectUpload(appPath, functionName);
     const metadata = {

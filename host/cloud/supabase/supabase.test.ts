@@ -235,6 +235,26 @@ describe("edge functions", () => {
     expect([...project.functions.keys()]).toEqual(["b", "c", "billing", "webhook"]);
   });
 
+  test("replace none that others have made, until that one is gone", async () => {
+    const { app, project } = await addLinkedApp(inFunctions({ "own/index.ts": "" }));
+    for (const slug of ["own", "checkout"]) project.functions.set(slug, { live: "" });
+    const live = () =>
+      [...project.functions].flatMap(([slug, files]) => ("live" in files ? slug : []));
+    const added = [write("checkout/index.ts"), write("own/index.ts", "export {};")];
+    const refusal = "Failed to deploy Supabase function: ";
+    expect(await applyAnswer(host, app, added)).toEqual([`${refusal}${folder}/checkout/index.ts`]);
+    expect(live()).toEqual(["checkout"]);
+    // By now, its code is in a version, and all functions are deployed.
+    const shared = write("_shared/util.ts");
+    expect(await applyAnswer(host, app, [shared])).toHaveLength(1);
+    expect(live()).toEqual(["checkout"]);
+
+    project.functions.delete("checkout");
+    expect(await applyAnswer(host, app, [tag("write", { path: "a.txt" }, "a")])).toEqual([]);
+    expect([...project.functions.keys()]).toEqual(["own", "checkout"]);
+    expect(live()).toEqual([]);
+  });
+
   test("are deployed once for all their files, and not without their entry point", async () => {
     const files = ["kept/index.ts", "kept/old.ts", "gone/index.ts", "gone/util.ts"];
     const { app, project } = await addLinkedApp(

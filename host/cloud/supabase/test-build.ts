@@ -20,6 +20,7 @@ const answers: [RegExp, unknown][] = [
       branch("test-branch-id", "Test Branch", "test-branch-project-id"),
     ],
   ],
+  [/^GET .*\/functions$/, []],
   [/\/api-keys/, [{ name: "anon", api_key: "demo-anon-pk-zvqwxty" }]],
 ];
 
