@@ -74,20 +74,27 @@ async function buildSupabasePrompt(
     askService(`schema of ${id}`, request, () => getSupabaseContext(project)),
   ]);
   const unknown = "// Supabase can't be reached now, so its address is not known here.";
-  const text = promptText("database/supabase", { CLIENT_FILE: clientFile?.trim() ?? unknown });
-  return joinSections(text, context ?? unreachable("Supabase"));
+  const text = promptText("database/supabase", { CLIENT_FILE: clientFile.text?.trim() ?? unknown });
+  return joinSections(text, describeTables("Supabase", context));
 }
 
 const unreachable = (service: string) =>
   `${service} can't be reached now, so the app's tables are not listed here, and no SQL can run. What has nothing to do with the database goes on as usual; for the rest, tell the user.`;
+
+const outdated = (service: string) =>
+  `${service} can't be reached now, so the tables above are those of an earlier prompt. Where SQL has changed them since, go by that and by the app's code.`;
+
+const describeTables = (service: string, { text, isOld }: ServiceAnswer) =>
+  text ? joinSections(text, isOld && outdated(service)) : unreachable(service);
 
 /** So long an estimate, which is made while the user types, goes without a new answer. */
 const estimateMs = 60_000;
 
 interface ServiceAnswer {
   askedAt: number;
-  /** Of the last time when there was one: tables rarely change while a service is down. */
+  /** Of the last time when there was one. */
   text?: string;
+  isOld?: boolean;
 }
 
 const answers = new Map<string, ServiceAnswer>();
@@ -96,18 +103,19 @@ async function askService(
   name: string,
   { app, isEstimate }: DatabasePromptRequest,
   ask: () => Promise<string>,
-): Promise<string | undefined> {
+): Promise<ServiceAnswer> {
   const answer = answers.get(name) ?? { askedAt: -Infinity };
   answers.set(name, answer);
-  if (isEstimate && performance.now() - answer.askedAt < estimateMs) return answer.text;
+  if (isEstimate && performance.now() - answer.askedAt < estimateMs) return answer;
   answer.askedAt = performance.now();
   try {
     // Most prompts say nothing of the database.
     answer.text = await waitForService(app.neonProjectId ? "neon" : "supabase", ask());
   } catch (error) {
     logger.warn(`A prompt goes on without the ${name}:`, error);
+    return { ...answer, isOld: true };
   }
-  return answer.text;
+  return answer;
 }
 
 const awayFromDevelopment =
@@ -143,12 +151,12 @@ async function buildNeonPromptForApp(request: DatabasePromptRequest): Promise<st
     clientTemplate: neonDbClientTemplate(framework),
     framework,
     nextjsMajorVersion,
-    emailVerificationEnabled: signIn === confirmed,
+    emailVerificationEnabled: signIn?.text === confirmed,
     isLocalAgentMode,
   });
   return joinSections(
     prompt,
-    context ?? (branch ? unreachable("Neon") : ""),
+    context && describeTables("Neon", context),
     isAwayFromDevelopment(app) && awayFromDevelopment,
     (await usesForeignDatabase(folder)) && onForeignDatabase,
   );

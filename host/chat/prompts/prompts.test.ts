@@ -280,8 +280,10 @@ describe("buildDatabasePrompt", () => {
     });
     const prompt = await ask();
     server.reset();
-    if (known) expect(prompt).toBe(known);
-    else expect(prompt).toContain("Supabase can't be reached now, so the app's tables");
+    const expected = known
+      ? `${known}\n\nNeon can't be reached now, so the tables above are those of an earlier prompt`
+      : "Supabase can't be reached now, so the app's tables";
+    expect(prompt).toContain(expected);
   });
 
   test("the framework is looked for where the app is by now", async () => {

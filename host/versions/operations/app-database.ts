@@ -9,6 +9,7 @@ import {
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
 import {
   deleteNeonBranch,
@@ -49,6 +50,9 @@ const checkConnection = "Please check your app's database connection before rely
 const copyNote =
   "The app works with a copy of this version's data. What you enter in it is not kept.";
 const noCopyNote = "The app works with its present data again. What you enter in it is kept.";
+
+/** So long the user waits to hear what would be lost, before he is told of any rows. */
+const countingMs = 20_000;
 
 const isGone = (error: unknown): error is VelkrinStudioError =>
   isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
@@ -101,7 +105,8 @@ export class AppDatabase {
   }: DataMoment): Promise<NonNullable<DataReturn["lost"]>> {
     const unknown = { rows: null, objects: [] };
     if (!transaction) return unknown;
-    return findNeonChangesSince(this.#development, transaction, own).catch(() => unknown);
+    const finding = findNeonChangesSince(this.#development, transaction, own);
+    return withTimeLimit(finding, countingMs).catch(() => unknown);
   }
 
   /** The other chats whose SQL `restore` would take back with that of an answer in this one. */
