@@ -14,7 +14,7 @@ export function withInnerLists(lines: string[]): string[] {
   let items: OpenItem[] = [];
   let fence = 0;
   let isCode = false;
-  return lines.map((line, at) => {
+  return lines.flatMap((line, at) => {
     const room = line.search(/\S/);
     if (room < 0) return line;
     const isFence = /^\s*(?:```|~~~)/.test(line);
@@ -24,12 +24,15 @@ export function withInnerLists(lines: string[]): string[] {
     }
     const sign = /^\s*(?:[-*+]|\d{1,9}[.)])\s+(?=\S)/.exec(line)?.[0];
     if (sign) {
+      const last = items.at(-1);
       // The signs of "9." and "10." may stand one blank apart.
       items = items.filter((item) => item.sign + 2 <= room);
       const outer = items.at(-1);
       const by = outer ? Math.max(outer.by, outer.text + outer.by - room) : 0;
       items.push({ sign: room, text: sign.length, by });
-      return " ".repeat(by) + line;
+      // Right below a text, Markdown wants a list to begin with 1.
+      const isBegun = !outer || outer !== last || !/^\s*(?!1\D)\d/.test(sign);
+      return [...(isBegun ? [] : [""]), " ".repeat(by) + line];
     }
     // After an empty line, only what stands below the text of an item goes on with it.
     if (!lines[at - 1]?.trim()) items = items.filter((item) => item.text <= room);

@@ -2,6 +2,7 @@
 import type { DocumentBlock, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { isDate } from "../builders/markdown.ts";
 import { emphasise, saysNothingNew } from "./emphasis.ts";
+import { listOf, type Models, nearestFirst, newList, type WrittenItems } from "./item-places.ts";
 import type { ChangedParagraph } from "./replace-text.ts";
 import { isEmphasised, textOf, type WrittenRun } from "./written-text.ts";
 
@@ -9,9 +10,6 @@ export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
   text === undefined
     ? children.map((run) => (typeof run === "string" ? { text: run } : run))
     : [{ text }];
-
-/** All paragraphs of a file, of which a new one may take its looks. */
-export type Models = () => Paragraph[];
 
 /**
  * A clause gets its number from its list. One that a model writes before it as well would stand there twice, unless
@@ -51,59 +49,31 @@ export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph):
     : { ...paragraph, ...look, text, children: undefined };
 }
 
-/** A list of the file's own may have any name, so none of it is that of a new list. */
-const newList = (numbering: NonNullable<Paragraph["numbering"]>) =>
-  numbering.isOrdered ? numbering : { ...numbering, reference: "" };
-
 const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
   !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
-
-function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
-  const at = Math.max(0, paragraphs.indexOf(near));
-  return [...paragraphs.slice(0, at).toReversed(), ...paragraphs.slice(at)];
-}
-
-/** Number 4 goes on from number 3. Between the clauses of a contract stand headings, and others such as "(c)". */
-function clauseBefore(
-  near: Paragraph,
-  { numbering }: ChangedParagraph,
-  models: Models,
-): Paragraph | undefined {
-  if (!numbering?.start || numbering.start === 1) return undefined;
-  const all = models();
-  return all
-    .slice(0, Math.max(0, all.indexOf(near)))
-    .findLast(
-      ({ heading, number }) =>
-        !heading && number?.count === numbering.start! - 1 && !/\p{L}/u.test(number.shown ?? ""),
-    );
-}
 
 /** A new paragraph, without bookmarks and pictures, that looks like its kind does in the file. */
 export function createParagraph(
   near: Paragraph,
   changed: ChangedParagraph,
   models: Models,
+  items: WrittenItems,
 ): Paragraph {
   const { heading, numbering, isBody } = changed;
-  const isItemNear = Boolean(near.numbering) && near.numbering?.isOrdered === numbering?.isOrdered;
   const isAlike = (each: Paragraph) => {
     if (heading) return each.heading === heading;
     if (!numbering) return isPlain(each) && runsOf(each).some(isPlainWord);
     return Boolean(each.numbering) && each.numbering?.isOrdered === numbering.isOrdered;
   };
   // A line without any sign goes on with the list in which it stands.
-  const goesOn = numbering
-    ? isItemNear
-    : !heading && !near.heading && !near.isTitle && !(isBody && near.numbering);
-  const before = goesOn ? undefined : clauseBefore(near, changed, models);
-  const level = Math.max(0, (near.numbering?.level ?? 0) + (numbering?.level ?? 0));
+  const goesOn =
+    !numbering && !heading && !near.heading && !near.isTitle && !(isBody && near.numbering);
+  const list = numbering && listOf(near, numbering, models, items);
   const isPeer = ({ numbering: other }: Paragraph) =>
-    other?.reference === near.numbering?.reference && (other?.level ?? 0) === level;
-  const model = goesOn
-    ? ([near, ...nearestFirst(models(), near)].find(isPeer) ?? near)
-    : (before ?? nearestFirst(models(), near).find(isAlike));
+    other?.reference === list?.reference && (other?.level ?? 0) === (list?.level ?? 0);
+  const alike = [near, ...nearestFirst(models(), near)];
+  const model = goesOn ? near : ((list && alike.find(isPeer)) ?? alike.slice(1).find(isAlike));
   const {
     sourceId: _id,
     hasObjects: _objects,
@@ -112,14 +82,6 @@ export function createParagraph(
     ...look
   } = model ?? {};
   const { runs } = withoutNumber(changed, { number: model?.number });
-  const list =
-    before?.numbering ??
-    (numbering &&
-      (isItemNear && near.numbering
-        ? { ...near.numbering, level }
-        : numbering.isOrdered
-          ? { ...numbering, level }
-          : { ...newList(numbering), ...model?.numbering, level }));
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

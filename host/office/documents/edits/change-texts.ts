@@ -13,14 +13,9 @@ import type {
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
-import {
-  createBlock,
-  createParagraph,
-  type Models,
-  runsOf,
-  writeParagraph,
-} from "./change-paragraphs.ts";
+import { createBlock, createParagraph, runsOf, writeParagraph } from "./change-paragraphs.ts";
 import { saysNothingNew } from "./emphasis.ts";
+import { type Models, WrittenItems } from "./item-places.ts";
 import { sideNote } from "../model/side-notes.ts";
 import type { ChangedParagraph, ChangeParagraphs } from "./replace-text.ts";
 import { textOf } from "./written-text.ts";
@@ -46,6 +41,18 @@ function refuseShownWords(paragraphs: Paragraph[], changes: ChangedParagraph[]):
     }
 }
 
+/** The depth of a new item is known beside that of the quote, which the model may have left out. */
+function refuseUnclearDepth(paragraphs: Paragraph[], changes: ChangedParagraph[]): void {
+  if (!changes.some(({ isNew, numbering }) => isNew && numbering)) return;
+  for (const { from, quotedDepth } of changes) {
+    const numbering = paragraphs[from]?.numbering;
+    if (numbering && quotedDepth !== undefined && quotedDepth !== (numbering.level ?? 0))
+      throw new Error(
+        "The new items stand at several depths: quote the whole line before them as you have read it, with its indent and its number or sign.",
+      );
+  }
+}
+
 function changeBlocks(
   blocks: DocumentBlock[],
   change: ChangeParagraphs,
@@ -60,18 +67,18 @@ function changeBlocks(
     const taken = new Set<number>();
     const changes = change(texts, isCell);
     refuseShownWords(paragraphs, changes ?? []);
+    refuseUnclearDepth(paragraphs, changes ?? []);
+    const items = new WrittenItems(paragraphs, changes ?? []);
     const written = changes?.flatMap((each): DocumentBlock[] => {
       const old = neighbours[each.from];
       if (!old) return [];
-      if (each.isUnplaced && old.paragraph.numbering)
-        throw new Error(
-          "The new items stand at several depths: quote the whole line before them, with its indent and its number or sign.",
-        );
       if (each.block) return [createBlock(old.paragraph, each.block, models)];
       if (each.isNew || taken.has(each.from))
-        return [{ paragraph: createParagraph(old.paragraph, each, models) }];
+        return [
+          { paragraph: items.add(each, createParagraph(old.paragraph, each, models, items)) },
+        ];
       taken.add(each.from);
-      const paragraph = writeParagraph(old.paragraph, each);
+      const paragraph = items.add(each, writeParagraph(old.paragraph, each));
       return [paragraph === old.paragraph ? old : { paragraph }];
     });
     changed.push(...(written ?? neighbours));

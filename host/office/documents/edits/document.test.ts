@@ -163,13 +163,18 @@ test.each([
   ["    2. gross <!-- number: (b) -->", "    2. gross\n    3. tax\n3. **Term**\n  1. One year"],
   ["    2. gross", "    2. gross\n    3. tax\n\n3. **Term**\n\n   1. One year"],
   ["3. End <!-- number: § 3 -->", "3. Term\n  1. One year\n4. End"],
+  ["In euros.", "In euros.\n\n2. Term\n  1. One year"],
 ])("new clauses stand as deep as they are written: %j becomes %j", async (find, replace) => {
-  const file = await fileOf("0 Price", "1 Monthly", "2 net", "2 gross", "0 End", "1 By mail");
+  const price = ["0 Price", "1 Monthly", "2 net", "2 gross"];
+  const file = await fileOf(...price, "In euros.", "0 End", "1 By mail");
   const { text } = await change(file, { find, replace });
   const shown = [...text.matchAll(/\d\. (.*) <!-- number: (.*) -->/g)];
-  const price = ["§ 1 Price", "1.1 Monthly", "(a) net", "(b) gross"];
   expect(shown.map((line) => `${line[2]} ${line[1]!.replaceAll("*", "")}`)).toEqual([
-    ...(replace.includes("tax") ? [...price, "(c) tax"] : price),
+    "§ 1 Price",
+    "1.1 Monthly",
+    "(a) net",
+    "(b) gross",
+    ...(replace.includes("tax") ? ["(c) tax"] : []),
     "§ 2 Term",
     "2.1 One year",
     "§ 3 End",

@@ -120,7 +120,12 @@ function listAttempts(find: string, replace: string): Attempt[] {
   return [
     inTexts(find, typed),
     inTexts(words, typed),
-    inTexts(text, { isMarked, lineMark: "sign", isOrdered: isOrderedList(lines) }),
+    inTexts(text, {
+      isMarked,
+      lineMark: "sign",
+      isOrdered: isOrderedList(lines),
+      depth: lines[0]?.numbering && Math.floor(find.search(/\S/) / 2),
+    }),
     inRows,
   ];
 }

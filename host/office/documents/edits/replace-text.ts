@@ -99,17 +99,10 @@ function placeLines(
     ),
     ...(end ? [old.length - 1] : []),
   ];
-  /** How deep an item stands beside the old paragraph, whose own depth only the file tells. */
-  const besideOld = ({ numbering }: WrittenLine, place: number) => {
-    const { level = 0 } = lines[places.indexOf(place)]?.numbering ?? {};
-    return numbering && { numbering: { ...numbering, level: (numbering.level ?? 0) - level } };
-  };
   let last = -1;
   return lines.flatMap((line, index): PlacedLine[] => {
     const place = line.block ? undefined : places[index];
-    const near = Math.max(0, last);
-    if (place === undefined)
-      return [{ ...line, ...besideOld(line, near), from: first + near, isNew: true }];
+    if (place === undefined) return [{ ...line, from: first + Math.max(0, last), isNew: true }];
     const isGap = old.slice(last + 1, place).every((text) => text === "");
     const gap = isGap && last >= 0 ? place - last - 1 : 0;
     const empty = Array.from({ length: gap }, (_, at) => ({

@@ -21,8 +21,8 @@ export interface LineLook {
   isOtherList?: boolean;
   /** The paragraph is no item of a list, though it may stand in one. */
   isBody?: boolean;
-  /** It was written with items of several depths, but the quote does not tell how deep it stands itself. */
-  isUnplaced?: boolean;
+  /** How deep the quote says that it stands, where items of other depths follow; -1 if it says nothing. */
+  quotedDepth?: number;
   /** A table or a rule, which has no text of its own here. */
   block?: DocumentBlock;
 }
@@ -90,6 +90,8 @@ export interface Quote {
   lineMark?: "typed" | "sign";
   /** The list has numbers, or other signs. */
   isOrdered?: boolean;
+  /** Of its first line, if that has the sign of an item. */
+  depth?: number;
 }
 
 /** Undefined where there is no list, or one of each kind. */
@@ -106,7 +108,7 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, isOrdered }: Quote,
+  { isMarked, lineMark, isOrdered, depth = -1 }: Quote,
   isInLine: boolean,
 ): WrittenLine[] {
   const content = withoutIndent(markdown.replaceAll(/^\s*\n|\s+$/g, ""));
@@ -115,13 +117,14 @@ export function readReplacement(
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
   const lines: WrittenLine[] = isInLine
-    ? [{ runs: readWords(first) }, ...readLines(others.join("\n"), withoutSyntax)]
+    ? [{ runs: readWords(first) }, ...readItems(others.join("\n"), withoutSyntax)]
     : readItems(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
-  const depths = new Set(
-    others.flatMap((line) => /^ *(?=(?:[-*+]|\d+[.)])\s)/.exec(line)?.[0] ?? []),
-  );
-  const isUnplaced = !lineMark && depths.size > 1;
+  const items = others.flatMap((line) => [...line.matchAll(/^( *)([-*+]|\d+[.)])\s/g)]);
+  // An inner list begins with 1. If it does not, the first line has lost its indent.
+  const hasOtherDepths =
+    new Set(items.map((item) => item[1])).size > 1 ||
+    (lineMark === "sign" && /^ +(?!1\D)\d/.test(items[0]?.[0] ?? ""));
   const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
   const headingAt = lines.findIndex(({ heading }) => heading);
   const said = lines.map((line, index) => ({
@@ -129,7 +132,7 @@ export function readReplacement(
     // A list does not go on below a new heading.
     ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
-    ...(isUnplaced && { isUnplaced }),
+    ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
   }));
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
@@ -143,17 +146,17 @@ export function readReplacement(
 
 const outerItem = "\u2063";
 
-/** A quote may begin with an inner item, and its new text go on with an outer one: that list has begun before. */
+/** The first item may be an inner one, as in the file, and an outer one may follow: that list has begun before. */
 function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
   const items = [...markdown.matchAll(/^( *)([-*+]|\d+[.)]) /gm)];
-  const room = items[0]?.index === 0 ? items[0][1]! : "";
+  const [start, room = ""] = [items[0]?.index ?? 0, items[0]?.[1]];
   const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
     const indent = "  ".repeat(depth);
     const sign = items.find((item) => item[1] === indent)?.[2] ?? "1.";
-    return `${indent}${sign} ${outerItem}\n\n`;
+    return `\n${indent}${sign} ${outerItem}\n\n`;
   });
-  const lines = readLines(outer.join("") + markdown, withoutSyntax);
-  return lines.filter(({ runs }) => textOf(runs) !== outerItem);
+  const whole = markdown.slice(0, start) + outer.join("") + markdown.slice(start);
+  return readLines(whole, withoutSyntax).filter(({ runs }) => textOf(runs) !== outerItem);
 }
 
 /** Of an item that was quoted with the room before it, as all of its lines have it. */

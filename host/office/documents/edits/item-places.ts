@@ -1,0 +1,104 @@
+// To which list of a document a new item belongs, and how deep it stands there.
+import type { Paragraph } from "#bridge/shared/office/document-tree.ts";
+import type { ChangedParagraph } from "./replace-text.ts";
+
+/** All paragraphs of a file, of which a new one may take its looks. */
+export type Models = () => Paragraph[];
+
+/** A list of the file's own may have any name, so none of it is that of a new list. */
+export const newList = (numbering: Numbering) =>
+  numbering.isOrdered ? numbering : { ...numbering, reference: "" };
+
+export function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
+  const at = Math.max(0, paragraphs.indexOf(near));
+  return [...paragraphs.slice(0, at).toReversed(), ...paragraphs.slice(at)];
+}
+
+type Numbering = NonNullable<Paragraph["numbering"]>;
+interface Item {
+  /** As the model has written it. */
+  written: Numbering;
+  numbering: Numbering;
+}
+
+/** The items of a new text. Each stands as deep beside the one before it as the model has written them. */
+export class WrittenItems {
+  #last: Item | undefined;
+  /** By the lists of the new text. */
+  readonly #lists = new Map<string, Item>();
+
+  constructor(paragraphs: readonly Paragraph[], changes: readonly ChangedParagraph[]) {
+    // New items may stand before the quoted one.
+    const quoted = changes.find(({ isNew, numbering }) => numbering && !isNew);
+    if (quoted) this.add(quoted, paragraphs[quoted.from] ?? {});
+  }
+
+  add({ numbering: written }: ChangedParagraph, paragraph: Paragraph): Paragraph {
+    const { numbering } = paragraph;
+    if (written && numbering) {
+      this.#last = { written, numbering };
+      // The latest one comes last.
+      this.#lists.delete(written.reference);
+      this.#lists.set(written.reference, this.#last);
+    }
+    return paragraph;
+  }
+
+  /** Without a level for the first item, and without a list for one that begins another. */
+  placeOf(written: Numbering): { level?: number; list?: Numbering } {
+    if (!this.#last) return {};
+    const depth = ({ level = 0 }: Numbering) => level;
+    const level = depth(this.#last.numbering) + depth(written) - depth(this.#last.written);
+    const outer = [...this.#lists.values()].findLast(
+      (item) =>
+        item.numbering.isOrdered === written.isOrdered &&
+        (written.start !== 1 || depth(written) > depth(item.written)),
+    );
+    const list = (this.#lists.get(written.reference) ?? outer)?.numbering;
+    return { level: Math.max(0, level), list };
+  }
+}
+
+/** Number 4 goes on from number 3. Between the clauses of a contract stand headings, and others such as "(c)". */
+function clauseBefore(near: Paragraph, written: Numbering, models: Models): Paragraph | undefined {
+  const { start = 1, level } = written;
+  if (start === 1) return undefined;
+  const all = models();
+  const clauses = all
+    .slice(0, Math.max(0, all.indexOf(near)))
+    .filter(
+      ({ heading, number }) =>
+        !heading && number?.count === start - 1 && !/\p{L}/u.test(number.shown ?? ""),
+    );
+  const isAsDeep = (clause: Paragraph) => clause.numbering?.level === level;
+  return clauses.findLast(isAsDeep) ?? clauses.at(-1);
+}
+
+/** How deep the first new item stands below a paragraph that was quoted without its sign. */
+function levelBelow(near: Numbering, { isOrdered, start, level = 0 }: Numbering): number {
+  const outer = near.level ?? 0;
+  if (level === 0) return outer;
+  const isInner = isOrdered !== near.isOrdered || (isOrdered && start === 1);
+  return isInner ? Math.max(level, outer + 1) : level;
+}
+
+/** The list of a new item: that of the items around it, else of the clauses before it, else its own. */
+export function listOf(
+  near: Paragraph,
+  written: Numbering,
+  models: Models,
+  items: WrittenItems,
+): Numbering {
+  const { level, list } = items.placeOf(written);
+  if (list) return { ...list, level };
+  if (level === undefined && near.numbering && near.numbering.isOrdered === written.isOrdered)
+    return { ...near.numbering, level: levelBelow(near.numbering, written) };
+  const before = clauseBefore(near, written, models)?.numbering;
+  if (before) return before;
+  const own = level ?? (near.numbering ? levelBelow(near.numbering, written) : 0);
+  if (written.isOrdered) return { ...written, level: own };
+  const bullet = nearestFirst(models(), near).find(
+    ({ numbering }) => numbering && !numbering.isOrdered,
+  );
+  return { ...newList(written), ...bullet?.numbering, level: own };
+}
