@@ -95,8 +95,8 @@ test.each([
 test("lines in an old encoding are read among others", () => {
   const buffer = new TailOutputBuffer();
   buffer.append("Fund€:\n");
-  buffer.append(Buffer.from("Hôpital;27 300\nCafé\nplain\n", "latin1"));
+  buffer.append(Buffer.from("Hôpital;27 300\nCafé\nÉÉ Ã©\nplain\n", "latin1"));
   buffer.append("€ cut: ");
   buffer.append(Buffer.from("€").subarray(0, 2));
-  expect(buffer.toString()).toBe("Fund€:\nHôpital;27 300\nCafé\nplain\n€ cut: \ufffd");
+  expect(buffer.toString()).toBe("Fund€:\nHôpital;27 300\nCafé\nÉÉ Ã©\nplain\n€ cut: \ufffd");
 });

@@ -58,8 +58,11 @@ function decodeOutput(bytes: Buffer): string {
   const text = bytes.toString();
   if (!text.includes("\ufffd")) return text;
   const lines = text.split("\n");
-  // One with other letters was only cut within a character.
-  const isOld = (line: string) => /^[\0-\x7f]*\ufffd[\0-\x7f\ufffd]*$/.test(line);
+  // A few bytes of Japanese may be a letter in UTF-8, too. A line with more letters was only cut within one.
+  const isOld = (line: string) => {
+    const unread = line.split("\ufffd").length - 1;
+    return unread > line.replaceAll(/[\p{ASCII}\ufffd]/gu, "").length;
+  };
   const oldLines = bytes
     .toString("latin1")
     .split("\n")
