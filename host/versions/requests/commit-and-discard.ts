@@ -45,7 +45,7 @@ export function registerCommitAndDiscard(): void {
       const isRebased = hasStopped && isRebaseInProgress({ path });
       const author = isRebased ? await readRebasedAuthor({ path }) : [];
       const save = () => gitCommit({ path, message, byUser: !isSafeguard, author });
-      if (filesToStage !== undefined && !hasStopped)
+      if (filesToStage !== undefined && !filesToStage.some(isUnnamed) && !hasStopped)
         return withOnlyStaged({ path, filepaths: filesToStage }, async () =>
           // A new file that was staged and deleted since leaves nothing to commit.
           (await gitHasStagedChanges({ path })) ? save() : gitResolveRef({ path }),
@@ -77,6 +77,9 @@ export function registerCommitAndDiscard(): void {
   });
 }
 
+/** Git finds a file whose name is in an old encoding, but not by what is shown of that. */
+const isUnnamed = (file: string) => file.includes("\uFFFD");
+
 async function discard(
   path: string,
   shown: ContractInput<typeof gitContracts.discardChanges>["files"],
@@ -87,7 +90,8 @@ async function discard(
   const paths = shown.map((file) => file.path);
   const ofOtherUsers = new Set(await listOfOtherUsers(path, paths));
   let files = shown.filter(
-    (file, index) => file.state === states[index] && !ofOtherUsers.has(file.path),
+    (file, index) =>
+      file.state === states[index] && !ofOtherUsers.has(file.path) && !isUnnamed(file.path),
   );
   const notDiscarded = shown.filter((file) => !files.includes(file)).map((file) => file.path);
   let branch: string | null = null;

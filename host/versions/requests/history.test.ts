@@ -214,7 +214,7 @@ test("commits what the user was shown, and leaves what has come since", async ()
   ]);
 });
 
-test("commits a link in the place of a folder, and nothing for a staged file that is gone", async () => {
+test("commits a link in the place of a folder, a name in an old encoding, and no staged file that is gone", async () => {
   const app = host.addApp({ "docs/a.txt": "a" });
   const commitAll = async () => {
     const shown = await window.request(gitContracts.getUncommittedFiles, { appId: app.id });
@@ -234,6 +234,13 @@ test("commits a link in the place of a folder, and nothing for a staged file tha
   app.git("add", "new.txt");
   rmSync(join(app.folder, "new.txt"));
   expect([await commitAll(), app.git("status", "--porcelain")]).toEqual([head, ""]);
+
+  writeFileSync(Buffer.from(join(app.folder, "caf\xE9"), "latin1"), "");
+  const files = await window.request(gitContracts.getUncommittedFiles, { appId: app.id });
+  const discarded = await window.request(gitContracts.discardChanges, { appId: app.id, files });
+  expect(discarded.notDiscarded).toEqual(["caf\uFFFD"]);
+  await commitAll();
+  expect(app.git("status", "--porcelain")).toBe("");
 });
 
 test.each([
