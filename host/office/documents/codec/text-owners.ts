@@ -40,6 +40,33 @@ export function findOwners(
   return owners;
 }
 
+export interface Deletion {
+  length: number;
+  /** Of "a b a c" became "a c" by deleting "a b ", or else "b a ": the first and the last place where it can begin. */
+  from: number;
+  to: number;
+}
+
+/** What is gone from the old text with nothing in its place. */
+export function findDeletions(oldText: string, newText: string): Deletion[] {
+  const [before, after] = [oldText, newText].map((text) => splitWords(text, [])) as [
+    string[],
+    string[],
+  ];
+  const changes = diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [];
+  let at = 0;
+  return changes.flatMap(({ value, added, removed }, index) => {
+    let from = at;
+    const { length } = value.join("");
+    if (!added) at += length;
+    if (!removed || changes[index - 1]?.added || changes[index + 1]?.added) return [];
+    let to = from;
+    while (from > 0 && oldText[from - 1] === oldText[from - 1 + length]) from--;
+    while (to + length < oldText.length && oldText[to] === oldText[to + length]) to++;
+    return [{ length, from, to }];
+  });
+}
+
 /**
  * Signs before the first word do not count: LibreOffice saves the ones around an Arabic «Name» as runs of
  * their own, in another font and size.

@@ -88,3 +88,40 @@ export function cutBehindCaret(area: HTMLElement, text: string): DocumentFragmen
   if (!area.textContent) area.replaceChildren(document.createElement("br"));
   return behind;
 }
+
+const lineSteps: Partial<Record<string, 1 | -1>> = { ArrowUp: -1, ArrowDown: 1 };
+
+/** The browser keeps the caret in its area. With the arrow keys it goes on to the next one, as in any text. */
+export function leaveWithArrow(event: KeyboardEvent): void {
+  const step = lineSteps[event.key];
+  const selection = getSelection();
+  const area = event.target instanceof Element && event.target.closest<HTMLElement>("[data-area]");
+  if (!step || !area || !selection?.isCollapsed || event.shiftKey || event.isComposing) return;
+  const box = area.getBoundingClientRect();
+  const caret = selection.getRangeAt(0).getClientRects()[0] ?? box;
+  const isLastLine = (step > 0 ? box.bottom - caret.bottom : caret.top - box.top) < caret.height;
+  if (!isLastLine) return;
+
+  // In a table that is the cell of the next row.
+  const placed = [...area.closest("article")!.querySelectorAll<HTMLElement>("[data-area]")].map(
+    (each) => {
+      const { top, bottom, left, right } = (each.closest("td") ?? each).getBoundingClientRect();
+      const aside = Math.max(0, left - caret.left, caret.left - right);
+      return { area: each, down: step > 0 ? top - box.bottom : box.top - bottom, aside };
+    },
+  );
+  const [next] = placed
+    .filter(({ area: each, down }) => each !== area && down > -1)
+    .toSorted((a, b) => a.down - b.down || a.aside - b.aside);
+  if (!next) return;
+  event.preventDefault();
+  next.area.scrollIntoView({ block: "nearest" });
+  const { top, bottom, left, right } = next.area.getBoundingClientRect();
+  const place = document.caretPositionFromPoint(
+    Math.min(Math.max(caret.left, left + 1), right - 1),
+    step > 0 ? top + caret.height / 2 : bottom - caret.height / 2,
+  );
+  placeCaret(next.area, [0]);
+  if (place && next.area.contains(place.offsetNode))
+    selection.collapse(place.offsetNode, place.offset);
+}

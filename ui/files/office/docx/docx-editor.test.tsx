@@ -341,7 +341,7 @@ test("a pasted line keeps its bold words, and is taken back also when it was the
   await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
 });
 
-test("a clause that is cut and pasted stays the same one, and what is typed in its old place is new", async () => {
+test("a clause that is cut and pasted stays the same one, and what is typed before it or in its old place is new", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();
   let written: unknown;
@@ -364,13 +364,18 @@ test("a clause that is cut and pasted stays the same one, and what is typed in i
   await userEvent.keyboard("{End}{Enter}");
   await userEvent.paste();
   await userEvent.keyboard("0");
+  await page.getByText("Pets").click();
+  await userEvent.keyboard("{Home}{Enter}{ArrowUp}Fires");
   await button("Save").click();
-  const [added, moved] = ["Rent: none", "Rent: 5000"].map((text) => ({ children: [{ text }] }));
+  const [added, before, moved] = ["Rent: none", "Fires", "Rent: 5000"].map((text) => ({
+    children: [{ text }],
+  }));
   await expect
     .poll(() => written)
     .toEqual(
       documentOf(
         { paragraph: { follows: "1", ...added } },
+        { paragraph: { follows: "2", ...before } },
         { paragraph: { sourceId: "2", text: "Pets" } },
         { paragraph: { sourceId: "1", ...moved } },
       ),

@@ -29,7 +29,7 @@ import {
   Toolbar,
   ToolbarGroup,
 } from "../toolbar.tsx";
-import { placeCaret } from "./area-content.ts";
+import { leaveWithArrow, placeCaret } from "./area-content.ts";
 import { BlockView } from "./block-view.tsx";
 import { itemNumbersOf, outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
@@ -210,6 +210,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
           <article
             className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read"
             ref={article}
+            onKeyDown={({ nativeEvent }) => leaveWithArrow(nativeEvent)}
             onInput={(event) => {
               const areaId = areaIdOf(event);
               if (areaId) session.noteTyping(areaId, event.nativeEvent);

@@ -266,34 +266,45 @@ export class DocumentSession extends EditSession<DocumentState> {
    * Replaces the selection in a paragraph by lines, each of which begins a new paragraph but the
    * first. What stood behind the caret goes with the last.
    */
-  splitAtCaret(id: string, [first = "", ...lines]: string[]): void {
+  splitAtCaret(id: string, lines: string[]): void {
     const index = this.blocks.findIndex((block) => block.id === id);
     const block = this.blocks[index];
     const area = this.areas.get(id);
     if (!area || !block || !isTextBlock(block)) return;
     this.noteCaret(id);
-    const behind = readRuns(cutBehindCaret(area, first).childNodes);
-    const added = lines.map((line, at) => {
-      const isLast = at === lines.length - 1;
-      const runs: Run[] = [...(line ? [{ text: line }] : []), ...(isLast ? behind : [])];
-      // What follows a heading is plain. A text, address or list goes on.
-      const isHeading = block.look.headingLevel > 0 || block.paragraph.isTitle;
-      const isPlain = isHeading && (line !== "" || runs.length === 0);
-      const created = this.#createBlock("paragraph", block.sectionIndex, runs);
+    const [first = "", last = ""] = [lines[0], lines.at(-1)];
+    const rest = cutBehindCaret(area, first);
+    const behind = readRuns(rest.childNodes);
+    const written = lines.map((line, at): Run[] => [
+      ...(at === 0 ? readRuns(area.childNodes) : line ? [{ text: line }] : []),
+      ...(at === lines.length - 1 ? behind : []),
+    ]);
+    // With all of its text behind the caret, the paragraph of the file stays below the new ones.
+    const before = area.textContent.slice(0, area.textContent.length - first.length);
+    const isBelow = behind.length > 0 && ["", this.#cut?.text].includes(before.trim());
+    if (isBelow) area.replaceChildren(...(last ? [last] : []), rest);
+    const isHeading = block.look.headingLevel > 0 || block.paragraph.isTitle;
+    const added = (isBelow ? written.slice(0, -1) : written.slice(1)).map((runs, at, all) => {
+      const isRest = !isBelow && at === all.length - 1 && behind.length > 0;
       const { sourceId, restOf = sourceId } = block.paragraph;
-      const origin = isLast && behind.length > 0 && { restOf };
+      const origin = isRest && { restOf };
+      const created = this.#createBlock("paragraph", block.sectionIndex, runs);
       if (!isTextBlock(created)) return created;
-      return isPlain
+      // What follows a heading is plain. A text, address or list goes on.
+      return isHeading && !(isRest && last === "")
         ? { ...created, paragraph: { ...created.paragraph, ...origin } }
         : {
             ...created,
             look: block.look,
             paragraph: { ...likeParagraph(block.paragraph, runs), ...origin },
           };
-    }) as DocxBlock[];
-    const last = lines.at(-1) ?? "";
-    const after = { areaId: added.at(-1)?.id ?? id, path: last ? [0, last.length] : [0] };
-    this.#commit(this.blocks.toSpliced(index + 1, 0, ...added), after, this.#contentsWith(id));
+    });
+    const after = {
+      areaId: isBelow ? id : (added.at(-1)?.id ?? id),
+      path: last ? [0, last.length] : [0],
+    };
+    const blocks = this.blocks.toSpliced(isBelow ? index : index + 1, 0, ...added);
+    this.#commit(blocks, after, this.#contentsWith(id));
   }
 
   /** Joins a paragraph that was made here with the one before it. Returns whether it did. */

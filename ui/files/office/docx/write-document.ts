@@ -18,8 +18,9 @@ function writeParagraph({ paragraph, look }: TextBlock, area?: HTMLElement): Par
   const loaded = lookOf(paragraph);
   const { headingLevel, alignment, bulleted } = look;
   const isNewHeading = headingLevel > loaded.headingLevel && !paragraph.sourceId;
-  // It has the looks of its style, and none of the text around.
-  const base = isNewHeading && area ? { restOf: paragraph.restOf } : paragraph;
+  // It has the looks of its style, and none of the text around. In a list it has its number.
+  const { restOf, numbering, bullet } = paragraph;
+  const base = isNewHeading && area ? { restOf, numbering, bullet } : paragraph;
   return {
     ...(area ? withRuns(base, readRuns(area.childNodes)) : base),
     ...(headingLevel !== loaded.headingLevel && {

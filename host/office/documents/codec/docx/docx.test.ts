@@ -84,6 +84,29 @@ test.each(["comments", "footnotes"])("deleted paragraphs take their %s along", a
   );
 });
 
+test.each([
+  { text: "No pets.", notes: ["tachyon"] },
+  { text: "No fires.", notes: ["Fin"] },
+  { text: "No dogs. No fires.", notes: ["tachyon", "Fin"] },
+  { text: "", notes: [] },
+])('of "No pets. No fires.", "$text" keeps the notes $notes', async ({ text, notes }) => {
+  const parts = partsOf(await readWordSample("footnotes"));
+  const sentence = (own: string, id: number) =>
+    `<w:r><w:t xml:space="preserve">${own}</w:t></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    /(?<=<w:body>).*(?=<w:sectPr)/s,
+    `<w:p>${sentence("No pets.", 1)}${sentence(" No fires.", 2)}</w:p>`,
+  );
+  const tree = await parseOfficeDocument(pack(parts));
+  paragraphsOf(tree)[0]!.children = [text];
+  const { margins } = await parseOfficeDocument(await generateOfficeDocument(tree));
+  expect(
+    collectOfficeText(margins)
+      .join("")
+      .match(/tachyon|Fin/g) ?? [],
+  ).toEqual(notes);
+});
+
 test("a style can make a list, and a paragraph of that style can leave it", async () => {
   const parts = partsOf(await readWordSample("simple-list"));
   const document = parts["word/document.xml"]!;
@@ -96,7 +119,9 @@ test("a style can make a list, and a paragraph of that style can leave it", asyn
   const tree = await parseOfficeDocument(pack(parts));
   const isItem = ({ numbering }: Paragraph) => numbering !== undefined;
   expect(paragraphsOf(tree).map(isItem)).toEqual([true, true]);
-  paragraphsOf(tree)[0]!.numbering = undefined;
+  const [first, second] = paragraphsOf(tree);
+  first!.numbering = undefined;
+  Object.assign(second!, { style: undefined, heading: "Heading1" });
   const edited = await parseOfficeDocument(await generateOfficeDocument(tree));
   expect(paragraphsOf(edited).map(isItem)).toEqual([false, true]);
 });

@@ -111,7 +111,9 @@ export class ParsedDocument {
   readonly boxesForOldPrograms = new Map<XmlElement, XmlElement>();
   /** What the paragraphs hold that were one in the file. */
   splitParagraphs = new Map<Paragraph, string>();
-  /** Whether most of what is being written runs so. */
+  /** All that is being written. */
+  newText = "";
+  /** Whether most of that runs so. */
   isRightToLeft = false;
   /** New items of lists that run so. */
   readonly mirroredItems = new Set<Paragraph>();

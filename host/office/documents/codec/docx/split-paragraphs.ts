@@ -2,9 +2,7 @@ import type { DocumentSection, Paragraph, Run } from "#bridge/shared/office/docu
 import { child } from "../xml-reader.ts";
 import { replaceInside } from "../xml-writer.ts";
 import type { ParsedDocument } from "./read-document.ts";
-import { closedTextsIn } from "./fields.ts";
-import { readRuns } from "./read-runs.ts";
-import { paragraphBreak, replaceRuns, runsOf } from "./write-runs.ts";
+import { paragraphBreak, replaceText, runsOf } from "./write-runs.ts";
 
 /** Fonts and colours are those of the old words. */
 const emphasisOf = ({ text, bold, italic, underline, strike }: Run): Run => ({
@@ -54,7 +52,7 @@ export function writeSplitParagraphs(
     const properties = child(element, "pPr");
     const written = replaceInside(element, [
       ...(properties ? ([[properties, ""]] as const) : []),
-      ...replaceRuns(readRuns(element), { children }, closedTextsIn(element)),
+      ...replaceText(element, { children }, document.newText),
     ]);
     const movedOn = written.replace(marksBeforeBreak, "$2$1");
     for (const [index, content] of cutAtBreaks(movedOn).entries())

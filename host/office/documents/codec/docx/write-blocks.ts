@@ -13,7 +13,6 @@ import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direct
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
-import { closedTextsIn } from "./fields.ts";
 import { w } from "./markup.ts";
 import type { Origin, ParsedDocument } from "./read-document.ts";
 import { isFromRightToLeft } from "./read-properties.ts";
@@ -22,12 +21,13 @@ import {
   cellProperties,
   copyProperties,
   paragraphProperties,
+  type PropertyMarkup,
   runProperties,
   tableProperties,
   writeProperties,
 } from "./write-properties.ts";
 import { goesOnMerge } from "./unseen-text.ts";
-import { replaceRuns, runsOf, writeRun } from "./write-runs.ts";
+import { replaceText, runsOf, writeRun } from "./write-runs.ts";
 
 /** A spacer or rule would otherwise add the height of a line of text to its spacing. */
 const smallMark = w("rPr", {}, w("sz", { val: 8 }));
@@ -113,7 +113,7 @@ export function writeParagraph(
     ? isFromRightToLeft(child(origin.element, "pPr"))
     : document.mirroredItems.has(paragraph) ||
       isRightToLeft(runs.map(({ text }) => text).join(""), document.isRightToLeft);
-  const markup = {
+  const markup: PropertyMarkup = {
     ...paragraphProperties(paragraph, document.definitions, isMirrored),
     ...(!origin && { bidi: isMirrored ? w("bidi") : "" }),
     sectPr,
@@ -139,10 +139,12 @@ export function writeParagraph(
 
   const { element, node } = origin;
   const oldProperties = child(element, "pPr");
-  const asRead = {
+  const asRead: PropertyMarkup = {
     ...paragraphProperties(node, document.definitions, isMirrored),
     sectPr: oldSectPr,
   };
+  // An item of a list that its old style has made needs its own place there.
+  if (markup.pStyle !== asRead.pStyle && !child(oldProperties, "numPr")) asRead.numPr = "";
   const oldRuns = readOldRuns(origin);
   // Somebody may have deleted the line, and the user writes into it: it must not join the next one.
   const mark = runs.some(({ text }) => text) && oldRuns.length === 0 && child(oldProperties, "rPr");
@@ -152,7 +154,7 @@ export function writeParagraph(
     split ??
       replaceInside(element, [
         ...removal(oldProperties),
-        ...replaceRuns(oldRuns, paragraph, closedTextsIn(element)),
+        ...replaceText(element, paragraph, document.newText, oldRuns),
       ]),
     oldRuns.length === 0 && newRuns(),
   ]);
@@ -166,7 +168,7 @@ function lookToFollow(paragraph: Paragraph, document: ParsedDocument) {
   const isMirrored = isFromRightToLeft(properties);
   const mark = copyProperties(child(properties, "rPr"), changeMarks);
   const own = { pageBreakBefore: "", pPrChange: "", rPr: mark };
-  const asRead = {
+  const asRead: PropertyMarkup = {
     ...paragraphProperties(node, document.definitions, isMirrored),
     bidi: isMirrored ? w("bidi") : "",
     ...Object.fromEntries([...Object.keys(own), "sectPr"].map((name) => [name, "replaced"])),

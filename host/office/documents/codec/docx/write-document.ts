@@ -4,7 +4,7 @@ import type {
   HeaderOrFooter,
   MarginText,
 } from "#bridge/shared/office/document-tree.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
@@ -30,7 +30,8 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   if (!source) document.definitions.supplyAll();
 
   const sections = recogniseMoved(tree.sections, document);
-  document.isRightToLeft = isMostlyRightToLeft(collectOfficeText(sections).join(" "));
+  document.newText = officeTextLines(sections).join("\n");
+  document.isRightToLeft = isMostlyRightToLeft(document.newText);
   document.splitParagraphs = writeSplitParagraphs(sections, document);
   const content = sections.map((section, index) =>
     writeSection(section, index === sections.length - 1, archive, document),

@@ -3,9 +3,10 @@ import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
 import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, replaceInside, type Replacement, rewrite } from "../xml-writer.ts";
-import { type Field, runsOfField } from "./fields.ts";
+import { dropSignsOfDeleted } from "./deleted-notes.ts";
+import { closedTextsIn, type Field, runsOfField } from "./fields.ts";
 import { w } from "./markup.ts";
-import { isLikeText, type ParsedRun, textOfRunChild } from "./read-runs.ts";
+import { isLikeText, type ParsedRun, readRuns, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
 
 /** Where a paragraph was split. No file can hold this character. */
@@ -80,6 +81,22 @@ export function replaceRuns(
   const markups = new Map(written.map((run) => [run.old.element, rewriteRun(run)]));
   for (const field of fields) keepWrittenText(field, written, markups);
   return [...markups];
+}
+
+/** Writes the edited text into a paragraph of the document, of which `wholeText` is all that is written. */
+export function replaceText(
+  element: XmlElement,
+  paragraph: Paragraph,
+  wholeText: string,
+  oldRuns: ParsedRun[] = readRuns(element),
+): Replacement[] {
+  const newText = runsOf(paragraph)
+    .map(({ text }) => text)
+    .join("");
+  return [
+    ...replaceRuns(oldRuns, paragraph, closedTextsIn(element)),
+    ...dropSignsOfDeleted(element, oldRuns, newText, wholeText),
+  ];
 }
 
 type Piece = Run & { like: ParsedRun | undefined };
