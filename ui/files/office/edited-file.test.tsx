@@ -169,6 +169,15 @@ test.each(editors)("the %s editor asks before it overwrites a change", async (_,
   expect(file.disk.kept).toBe("newer");
 });
 
+test("who takes his edits back sees what was written meanwhile", async () => {
+  const file = await openFile(DocxEditor);
+  await file.replace("first", "x");
+  file.changeOnDisk("theirs");
+  await expect.element(button("Overwrite")).toBeVisible();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  await sees("theirs");
+});
+
 test.each(editors)("the %s editor saves again what was typed during a save", async (_, Editor) => {
   const file = await openFile(Editor);
   const { promise, resolve } = Promise.withResolvers<void>();

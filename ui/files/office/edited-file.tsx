@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { ConflictBanner } from "../editor/conflict-banner.tsx";
 import { type AppFile, useEditState } from "../editor/edit-states.ts";
@@ -21,14 +21,22 @@ export function EditedFile<Session extends EditSession>(props: EditedFileProps<S
   const store = useStore();
   const queryClient = useQueryClient();
   const queryKey = queryKeys.appFiles.officeEditor(file);
-  const { data: opened, error } = useQuery({
+  const {
+    data: opened,
+    error,
+    refetch,
+  } = useQuery({
     queryKey,
     queryFn: (): Promise<OpenOfficeFile<Session>> =>
       OpenOfficeFile.open(file, props.load, store, queryClient.getQueryData(queryKey)),
     staleTime: 0,
     gcTime: 0,
   });
-  const { hasConflict } = useEditState(file);
+  const { hasConflict, isDirty } = useEditState(file);
+  // What was written to the file while it had unsaved edits is not shown yet if the user has taken them back.
+  useEffect(() => {
+    if (!isDirty) void refetch({ cancelRefetch: false });
+  }, [isDirty, refetch]);
 
   if (!opened || error) return <NotLoaded error={error} />;
   const discard = async (focused = document.activeElement) => {

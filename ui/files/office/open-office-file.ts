@@ -152,7 +152,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   async #noticeChange(): Promise<void> {
     const version = this.#version;
     const isAtRest = () =>
-      this.session.isDirty && !this.session.state.isSaving && this.#version === version;
+      this.#hasEdits && !this.session.state.isSaving && this.#version === version;
     if (!isAtRest()) return;
     const present = await readVersion(this.#file).catch(() => version);
     if (present === version) return;
