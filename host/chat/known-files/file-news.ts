@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { hasContent, keepEntries } from "#host/apps/changes/entries.ts";
@@ -46,7 +47,10 @@ export async function findFileNews(
   { known, undone }: Record<"known" | "undone", FileNews["texts"]>,
 ): Promise<FileNews | null> {
   const news = await compareFiles(folder, known, changedByOthers);
-  const { note } = (await compareFiles(folder, undone, changedBack)) ?? {};
+  const intro = existsSync(join(folder, ".data"))
+    ? `${changedBack} ${storedByServer}`
+    : changedBack;
+  const { note } = (await compareFiles(folder, undone, intro)) ?? {};
   if (!note) return news;
   return { texts: {}, ...news, note: [news?.note, note].filter(Boolean).join("\n\n") };
 }
@@ -94,6 +98,8 @@ const changedByOthers =
   "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs may be listed, too.";
 const changedBack =
   "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too. A note that something was done once may also be there still: give yours another name.";
+/** The list of files leaves it out, and the user misses what the present code does not show. */
+const storedByServer = "What the app's own server has stored is still in `.data`.";
 
 const listNames = (paths: string[]) =>
   paths.length > maxNames

@@ -17,7 +17,7 @@ import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { useAppPreviewUrl, useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
-import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { EarlierEntries } from "./earlier-entries.tsx";
 
@@ -38,6 +38,9 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
       // Only our proxy has the token for a sandbox's own address.
       const link = isCloud ? await ipcClient.app.createCloudSandboxShareLink({ appId }) : null;
       await ipcClient.system.openExternalUrl(link?.url ?? url.originalUrl);
+    },
+    onSuccess: () => {
+      if (!isCloud) showInfo(t("preview.pane.openedInBrowser"));
     },
     onError: (error) => showError(error.message || t("preview.pane.failedOpenCloudSandbox")),
   });

@@ -397,6 +397,8 @@ export const preview = {
     previewDataCleared: "Preview data cleared",
     errorClearingPreviewData: "Error clearing preview data: {{error}}",
     openInBrowser: "Open in browser",
+    openedInBrowser:
+      "What you have entered here may be missing in your browser: an app without a database keeps it where it was entered.",
     restartCloudSandbox: "Restart Cloud Sandbox",
     stopApp: "Stop App",
     restartApp: "Restart App",

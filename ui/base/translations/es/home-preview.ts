@@ -398,6 +398,8 @@ export const preview: Translation<typeof english> = {
     previewDataCleared: "Datos de la vista previa borrados",
     errorClearingPreviewData: "Error al borrar los datos de la vista previa: {{error}}",
     openInBrowser: "Abrir en el navegador",
+    openedInBrowser:
+      "Puede que lo que has introducido aquí falte en tu navegador: una aplicación sin base de datos lo guarda donde se introdujo.",
     restartCloudSandbox: "Reiniciar el entorno en la nube",
     stopApp: "Detener app",
     restartApp: "Reiniciar app",

@@ -385,6 +385,8 @@ export const preview: Translation<typeof english> = {
     previewDataCleared: "미리보기 데이터를 지웠습니다",
     errorClearingPreviewData: "미리보기 데이터를 지우지 못했습니다: {{error}}",
     openInBrowser: "브라우저에서 열기",
+    openedInBrowser:
+      "여기에 입력한 내용이 브라우저에는 없을 수 있습니다. 데이터베이스가 없는 앱은 입력한 곳에만 내용을 저장합니다.",
     restartCloudSandbox: "클라우드 샌드박스 다시 시작",
     stopApp: "앱 중지",
     restartApp: "앱 다시 시작",

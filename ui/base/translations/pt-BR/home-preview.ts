@@ -395,6 +395,8 @@ export const preview: Translation<typeof english> = {
     previewDataCleared: "Dados da prévia limpos",
     errorClearingPreviewData: "Erro ao limpar os dados da prévia: {{error}}",
     openInBrowser: "Abrir no navegador",
+    openedInBrowser:
+      "O que você inseriu aqui pode faltar no seu navegador: um app sem banco de dados guarda isso onde foi inserido.",
     restartCloudSandbox: "Reiniciar o sandbox na nuvem",
     stopApp: "Parar app",
     restartApp: "Reiniciar app",

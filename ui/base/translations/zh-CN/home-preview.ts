@@ -378,6 +378,8 @@ export const preview: Translation<typeof english> = {
     previewDataCleared: "预览数据已清除",
     errorClearingPreviewData: "清除预览数据时出错：{{error}}",
     openInBrowser: "在浏览器中打开",
+    openedInBrowser:
+      "您在此处输入的内容在浏览器中可能不显示：没有数据库的应用只将其保存在输入的地方。",
     restartCloudSandbox: "重启云沙盒",
     stopApp: "停止应用",
     restartApp: "重启应用",
