@@ -203,8 +203,8 @@ test("the user is asked about a link that only a model may have named", async ()
     expect([link, await isComposedLink(link, next)]).toEqual([link, false]);
   for (const path of ["report", "preview", "chat", "agent", "own", "new", "mail"])
     expect([path, await isComposedLink(`${site}/${path}`, next)]).toEqual([path, true]);
-  const template = encodeURIComponent(`${site}/ann-botha`);
-  expect(await isComposedLink(`https://portal.azure.com/#create/uri/${template}`, next)).toBe(true);
+  const deploy = `https://vercel.com/new/clone?demo-image=${encodeURIComponent(site)}%2Fann`;
+  expect(await isComposedLink(deploy, next)).toBe(true);
   expect(await isComposedLink(`${site}/mail`, chatId)).toBe(false);
   expect(await isComposedLink(`${site}/c/ann-botha`, chatId)).toBe(true);
 

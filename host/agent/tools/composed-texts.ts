@@ -25,11 +25,12 @@ const referenceSites = new Set(
     "expressjs.com fastify.dev hono.dev astro.build remix.run eslint.org prettier.io pnpm.io",
     "storybook.js.org redux.js.org jestjs.io testing-library.com i18next.com socket.io nodemailer.com",
     "wikipedia.org openstreetmap.org unsplash.com picsum.photos placehold.co",
-    // Where users make keys for what they build.
-    "platform.openai.com console.anthropic.com aistudio.google.com console.cloud.google.com",
-    "console.firebase.google.com openrouter.ai dashboard.stripe.com resend.com dash.cloudflare.com",
-    "developers.cloudflare.com docs.netlify.com app.netlify.com console.aws.amazon.com",
-    "docs.aws.amazon.com portal.azure.com",
+    // Where users make keys for what they build. Others' storage, as in the consoles of clouds, tells its owner who looks.
+    "platform.openai.com console.anthropic.com aistudio.google.com console.firebase.google.com",
+    "openrouter.ai dashboard.stripe.com resend.com console.neon.tech dashboard.clerk.com",
+    "dash.cloudflare.com developers.cloudflare.com docs.netlify.com app.netlify.com",
+    "docs.aws.amazon.com account.mapbox.com docs.mapbox.com openweathermap.org themoviedb.org",
+    "newsapi.org pexels.com pixabay.com developer.spotify.com console.twilio.com app.sendgrid.com",
   ].flatMap((sites) => sites.split(" ")),
 );
 
@@ -230,7 +231,7 @@ const isUnknownForm = (url: URL, chatId: number): boolean =>
     [...url.searchParams.keys()].some((field) => !readingFields.has(field))) &&
   !isNamedByOthers(withoutProtocol(url.href), chatId);
 
-/** Consoles load what is to be deployed from there as soon as they open. */
+/** Pages that deploy a template load its picture from wherever the address says. */
 const holdsAddress = /https?(:|%(25)*3a)/i;
 
 export function isNamed(url: URL, chatId: number): boolean {
