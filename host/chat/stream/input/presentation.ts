@@ -59,7 +59,7 @@ export async function buildUserMessage(
     Promise.all(attachments.map((file) => describe(file, inlined))),
     Promise.all(withImages ? attachments.map((file) => toImageParts(folder, file)) : []),
   ]);
-  const limits = attachments.flatMap(({ logicalName }) => describeLimits(logicalName) ?? []);
+  const limits = await Promise.all(attachments.map((file) => describeLimits(folder, file)));
   const lines = ["Attachments:", ...files, useInstructions[mode], ...limits];
   const section = lines.filter(Boolean).join("\n");
   const text = [prompt, section].filter(Boolean).join("\n\n");
@@ -67,11 +67,24 @@ export async function buildUserMessage(
 }
 
 /** What nobody can do with a file of this kind. Phones take pictures that hardly any browser shows. */
-function describeLimits(name: string): string | undefined {
-  if (isClosedDocument(name)) return describeClosedDocument(name);
+async function describeLimits(folder: string, file: TurnAttachment): Promise<string | undefined> {
+  const name = file.logicalName;
+  if (await isClosed(folder, file)) return describeClosedDocument(name);
   return /\.(?:hei[cf]|tiff?)$/i.test(name)
     ? `You cannot see ${name}, and most browsers do not show such a picture on a page. Ask the user for it as a .jpg or .png file.`
     : undefined;
+}
+
+const sourceOf = (folder: string, { logicalName, path }: TurnAttachment) => ({
+  rootPath: folder,
+  filePath: join(folder, path),
+  displayPath: logicalName,
+});
+
+/** Many banks export a web page or a list under the name of an old workbook. */
+async function isClosed(folder: string, file: TurnAttachment): Promise<boolean> {
+  if (!/\.xls$/i.test(file.path)) return isClosedDocument(file.path);
+  return (await readTextForModel(sourceOf(folder, file)).catch(() => null)) === null;
 }
 
 /** With its text, when it has one that is to be inlined. */
@@ -83,10 +96,10 @@ async function describe(
   const purpose = attachmentType === "upload-to-codebase" ? ", to be added to the app" : "";
   const line = `- attachments:${logicalName} (${mimeType}, ${formatByteSize(sizeBytes)}${purpose})`;
   const isWanted = purpose === "" || textExtensions.has(extname(path).toLowerCase());
-  const isNoText = imageMimeTypeForPath(path) !== undefined || isClosedDocument(path);
-  if (!inlined || !isWanted || isNoText) return line;
+  if (!inlined || !isWanted || imageMimeTypeForPath(path) !== undefined) return line;
   const { folder, textRoom, howToReadOn } = inlined;
-  const source = { rootPath: folder, filePath: join(folder, path), displayPath: logicalName };
+  if (await isClosed(folder, file)) return line;
+  const source = sourceOf(folder, file);
   const read = isMail(path) ? readShownMail : readTextForModel;
   const text = await read(source).catch(() => null);
   if (text === null && officeKindOf(path))

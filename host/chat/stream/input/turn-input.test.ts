@@ -87,10 +87,14 @@ test("the model hears what it can do about a PDF, and about a picture that brows
   const attachments = [
     attach("offer.pdf", "application/pdf", "%PDF"),
     attach("IMG_1.HEIC", "image/heic", "pixels"),
+    attach("old.xls", "", "\0"),
+    attach("bank.xls", "", "<table><tr><td>12,50</td></tr></table>"),
   ];
   await chat.send("Sum up", { attachments });
   expect(sentText()).toMatch(/Nothing here reads the text of offer\.pdf\. .* ask the user/);
   expect(sentText()).toMatch(/You cannot see IMG_1\.HEIC, .* Ask the user/);
+  // What a bank calls a workbook may be a web page.
+  expect(sentText().match(/(?<=the text of )\w+\.xls/g)).toEqual(["old.xls"]);
 });
 
 test("a picture stays with its prompt when the media library renames it", async () => {
