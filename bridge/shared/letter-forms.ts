@@ -44,10 +44,10 @@ export const withCommas = exchange(cedillas, commas);
 const withCedillas = exchange(commas, cedillas);
 
 /**
- * Japanese encodings have one code for both signs of each pair. Windows reads the second, which its files have in
+ * Japanese encodings have no code of its own for the first sign of each pair. Files from Windows have the second, as in
  * "10時～18時", while other keyboards and models write the first.
  */
-export const withWindowsSigns = exchange("〜‖−—¢£¬", "～∥－―￠￡￢");
+export const withWindowsSigns = exchange("〜‖−—¥¢£¬", "～∥－―￥￠￡￢");
 
 function formsOfAm(letter: string): string[] {
   const [, first, above = "", last] = splitAm.exec(letter) ?? [];

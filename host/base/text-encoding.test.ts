@@ -214,8 +214,8 @@ test.each(["shift_jis", "euc-jp"] as const)(
   "a file in %s stays in it with the wave dash and minus of other keyboards",
   (encoding) => {
     const before = Buffer.from({ shift_jis: "8AFA0A", "euc-jp": "B4FC0A" }[encoding], "hex");
-    const written = encodeLike(before, "期\n10〜18 −5 ¢ —\n", encoding);
-    expect(decodeText(written, encoding)).toEqual({ text: "期\n10～18 －5 ￠ ―\n", encoding });
+    const written = encodeLike(before, "期\n10〜18 −5 ¥ —\n", encoding);
+    expect(decodeText(written, encoding)).toEqual({ text: "期\n10～18 －5 ￥ ―\n", encoding });
     const withOther = encodeLike(before, "期〜☃\n", encoding);
     expect(describeNewEncoding(before, withOther, encoding)).toMatch(/lacks ☃\./);
   },
