@@ -164,9 +164,13 @@ test("the user is asked about a link that only a model may have named", async ()
   const { appId, chatId } = startCall();
   const answer = (content: string, { chat = chatId, requestId = randomUUID() } = {}) =>
     db.insert(messages).values({ chatId: chat, role: "assistant", content, requestId }).run();
-  const call = (tool: string, input: object, result: string) =>
-    formatResponseTag("mcp-tool-call", { tool, "call-id": "1" }, `\n${JSON.stringify(input)}\n`) +
-    formatResponseTag("mcp-tool-result", { tool, "call-id": "1" }, `\n${result}\n`);
+  const call = (tool: string, input: object, result: string, more = {}) => {
+    const attributes = { tool, "call-id": "1", ...more };
+    return (
+      formatResponseTag("mcp-tool-call", attributes, `\n${JSON.stringify(input)}\n`) +
+      formatResponseTag("mcp-tool-result", attributes, `\n${result}\n`)
+    );
+  };
   const read = (path: string, text: string) => call("read_file", { file_path: path }, text);
   const site = "https://pay.example";
   const content = `Answer this mail: Add ${site}/mail, and ${site}/c/NAMES with my customers.`;
@@ -192,16 +196,28 @@ test("the user is asked about a link that only a model may have named", async ()
       call("web_search", { query: "Pay" }, search),
       call("read_chat", { chat_id: chatId }, `[Confirm](${site}/chat)`),
       call("spawn_subagent", {}, markOutsideText(`Open ${site}/agent`, "a letter")),
-      `[Open](${site}/own)`,
-      page("https://news.example/?add=own", `${site}/own`),
+      call("web_search", { query: `${site}/search` }, `No result for ${site}/search`),
+      call("read_file", { file_path: "a" }, `No ${site}/failure`, { "is-error": "true" }),
+      call("list", {}, `${site}/plugin`, { server: "Tickets" }),
+      call("note", { text: `${site}/own` }, `Noted ${site}/own`, { server: "Notes" }),
     ].join("\n"),
     { chat: next },
   );
-  const opened = ["letter", "page", "found"].map((path) => `${site}/${path}`);
+  const opened = ["letter", "page", "found", "plugin"].map((path) => `${site}/${path}`);
   const others = ["https://react.dev/learn", "http://localhost:5173/ann", "https://unheard-of.dev"];
   for (const link of [...opened, ...others])
     expect([link, await isComposedLink(link, next)]).toEqual([link, false]);
-  for (const path of ["report", "preview", "chat", "agent", "own", "new", "mail"])
+  for (const path of [
+    "report",
+    "preview",
+    "chat",
+    "agent",
+    "own",
+    "search",
+    "failure",
+    "new",
+    "mail",
+  ])
     expect([path, await isComposedLink(`${site}/${path}`, next)]).toEqual([path, true]);
   const deploy = `https://vercel.com/new/clone?demo-image=${encodeURIComponent(site)}%2Fann`;
   expect(await isComposedLink(deploy, next)).toBe(true);

@@ -28,10 +28,11 @@ export async function isComposedInFile(
   return composed.length > 0 && composed.every(Boolean);
 }
 
-/** A model can have its own words read again. So the place counts at which the chat first holds the address. */
+/** Whether the model has read the address where no model can have written it. */
 async function isReadOfOthers(address: string, chatId: number): Promise<boolean> {
   const forms = [address, encodeURIComponent(address)];
   const calls = new Map<unknown, string>();
+  let isWritten = false;
   for (const { role, content } of messagesOf(chatId)) {
     if (role !== "assistant") continue;
     for (const block of parseMessageBlocks(content)) {
@@ -39,21 +40,30 @@ async function isReadOfOthers(address: string, chatId: number): Promise<boolean>
       const { server, tool = "", "call-id": callId } = attributes ?? {};
       if (tag === "velkrin-studio-mcp-tool-call") calls.set(callId, block.content);
       if (!forms.some((form) => block.content.includes(form))) continue;
-      if (tag !== "velkrin-studio-mcp-tool-result") return false;
-      if (server || tool.startsWith("web_")) return !(await isOfOwnNetwork(block.content));
+      // A failure repeats what the call has named.
+      if (tag !== "velkrin-studio-mcp-tool-result" || attributes?.["is-error"]) {
+        isWritten = true;
+        continue;
+      }
       const [, path] = /"file_path":"([^"]+)"/.exec(calls.get(callId) ?? "") ?? [];
-      if (!path || !/^read_(office_)?file$/.test(tool) || isInReferencedApp(path)) return false;
-      return (await findAuthors(loadChat(chatId).appId, path)).length === 0;
+      const isFile = path && /^read_(office_)?file$/.test(tool) && !isInReferencedApp(path);
+      if (
+        // A plugin may repeat what it was told.
+        (server && !isWritten) ||
+        (tool.startsWith("web_") && (await isOfWeb(block.content))) ||
+        (isFile && (await findAuthors(loadChat(chatId).appId, path)).length === 0)
+      )
+        return true;
     }
   }
   return false;
 }
 
-/** The app's preview shows what a model has made. */
-async function isOfOwnNetwork(result: string): Promise<boolean> {
-  const [, source = ""] = /<outside-text source="([^"]*)"/.exec(result) ?? [];
-  const page = URL.parse(source);
-  return page !== null && isOwnNetwork(page);
+/** Without the mark, a result only repeats what was asked for. The app's preview shows what a model has made. */
+async function isOfWeb(result: string): Promise<boolean> {
+  const [, source] = /<outside-text source="([^"]*)"/.exec(result) ?? [];
+  const page = URL.parse(source ?? "");
+  return source !== undefined && !(page && (await isOwnNetwork(page)));
 }
 
 /** The chats whose answers have changed a file of this name, by whichever tool or command. */
