@@ -276,10 +276,13 @@ export class NotedChanges {
     return before && after && before !== after ? { before, after } : undefined;
   }
 
-  /** Returns the updates by which development may have made its rows fit a new rule. */
-  updatesOf(table: string): string[] {
+  /** Returns the updates by which development may have made its rows, or one column of them, fit a new rule. */
+  updatesOf(table: string, column?: Column): string[] {
     const updates = this.#changesOf(table).filter(
-      (note) => note.change.filled.length > 0 && !this.#examples.has(note),
+      (note) =>
+        note.change.filled.some(
+          (one) => !column || this.#find(note, one.column).next?.name === column.name,
+        ) && !this.#examples.has(note),
     );
     return [...new Set(updates.map(({ change }) => change.sql))];
   }

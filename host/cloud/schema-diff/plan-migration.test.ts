@@ -406,13 +406,16 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).effects).toMatchObject([{ isKnown: true, examples: [["50", "70"]] }]);
     });
 
-    test("names the updates by which development has made its rows fit a new rule", async () => {
+    test.each([
+      "ALTER TABLE t ADD CHECK (state = '1')",
+      "ALTER TABLE t ALTER state TYPE int USING state::int",
+      "ALTER TABLE t ALTER state TYPE varchar(1)",
+    ])("names the updates by which development has made its rows fit %s", async (change) => {
       const table = "CREATE TABLE t (state text); INSERT INTO t VALUES ('ok');";
       await setUp(table, table);
-      const update = "UPDATE t SET state = 'paid' WHERE state = 'ok'";
-      const statements = [update, "ALTER TABLE t ADD CHECK (state = 'paid')"];
-      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
-      await expect(plan()).rejects.toThrow(`migrate again:\n${update}`);
+      const update = "UPDATE t SET state = '1' WHERE state = 'ok'";
+      await postgres.query(desired, (await withNotedChanges([update, change])).join("; "));
+      await expect(plan()).rejects.toThrow(`:\n${update}`);
     });
 
     test("refuses to judge by the rows that a policy shows", async () => {

@@ -160,7 +160,7 @@ export class ProductionRows {
     const check = this.find(table, isLost(source), column, (count, example) =>
       neverFits(old.type, next.type)
         ? `${describeObject(next)} is ${next.type} in development and ${old.type} in production, where ${rowsInProduction(count)} would lose the value, since none can be converted. Keep the type in development, or add a new column there for the new values.`
-        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.${isGuess ? " If development has converted its own in another way, convert the column in production like that, and migrate again." : ""}`,
+        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.${isGuess ? " If development has converted its own in another way, convert the column in production like that, and migrate again." : ""}${this.#describePreparation(next)}`,
     );
     // A value that cannot be converted at all ends the query. What a domain refuses, `misfits` finds.
     const body = `BEGIN RETURN ${isLost("value")};
@@ -176,6 +176,14 @@ export class ProductionRows {
     return this.#noted.conversionOf(next, ({ name }) => quoteIdentifier(name));
   }
 
+  /** Development may have made its values fit before it has converted them. */
+  #describePreparation(next: Column): string {
+    const updates = this.#noted.updatesOf(next.table, next);
+    return updates.length > 0
+      ? `\nDevelopment has changed its own values by:\n${updates.join(";\n")}`
+      : "";
+  }
+
   /** Shows how the values of a column will change, unless all are sure to stay. */
   conversionOf(old: Column, next: Column, labels: string[] | undefined): EffectQuery | undefined {
     const known = this.#noted.conversionOf(next, (one) => this.columnNow(one));
@@ -188,7 +196,7 @@ export class ProductionRows {
       ...this.#compare(old, next, value, isKnown),
       explainFailure: known?.value
         ? (reason) =>
-            `Column ${nameOf(next)} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.`
+            `Column ${nameOf(next)} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.${this.#describePreparation(next)}`
         : undefined,
     };
   }
