@@ -103,6 +103,18 @@ test("a migration ends with the statements that production still needs", async (
   expect((await app.preview()).notes).toEqual([]);
 });
 
+test("tells of a column that was dropped and added anew, as long as production has other values", async () => {
+  const add = "ALTER TABLE notes ADD body text DEFAULT 'new'";
+  const app = await addApp(
+    (await withNotedChanges(["ALTER TABLE notes DROP body", add])).join(";"),
+  );
+  expect((await app.preview()).notes).toEqual([
+    expect.stringContaining(`SET "body" = 'new'::text`),
+  ]);
+  await neon.query(app.production.id, "UPDATE notes SET body = 'new'");
+  expect((await app.preview()).notes).toEqual([]);
+});
+
 test("tells also of a block that has committed its batches by itself", async () => {
   const app = await addApp("SELECT 1");
   const block = "DO 'BEGIN UPDATE notes SET id = 5; COMMIT; END'";

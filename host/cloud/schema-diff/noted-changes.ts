@@ -574,6 +574,8 @@ export class NotedChanges {
         if (!old) return [];
         const value = this.#valueOf(column, nameOf);
         if (value && !value.isPlain) explained.add(column);
+        if (!value && old.type === column.type)
+          return this.#describeReplaced(old, column, production);
         if (!value || value.isPlain || old.type !== column.type) return [];
         // An enum without them is made anew, and the column converted with it.
         if (this.#losesLabels(column.type)) return [];
@@ -612,6 +614,35 @@ export class NotedChanges {
     return [...counters, ...tables, ...statements].toSorted((a, b) =>
       a.at[0]! < b.at[0]! ? -1 : 1,
     );
+  }
+
+  /**
+   * For a column that development has dropped, and then added anew: nothing but its place tells that production
+   * has the values of another one.
+   */
+  #describeReplaced(old: Column, next: Column, production: MigratedRows): LeftOutChange[] {
+    const { changes = [], positionInProduction: find } = this.#tables.get(next.table) ?? {};
+    const isOld = (position: number) => find?.(position) === old.position;
+    const isThere = this.#columnsOf(this.#next, next.table).some(({ position }) => isOld(position));
+    const wasThere = Array.from({ length: next.position }, (_, position) => position).some(isOld);
+    const isFilled = changes.some((one) =>
+      one.change.filled.some(({ column }) => this.#find(one, column).next === next),
+    );
+    const note = changes.find(({ change }) => next.position in change.firstDefaults);
+    const first = note?.change.firstDefaults[next.position];
+    // Where each row got a value of its own, so has production.
+    const isOwn = first?.value === null && first.default !== null;
+    if (!note || !first || isThere || !wasThere || isFilled || isOwn) return [];
+
+    const column = quoteIdentifier(next.name);
+    const value = first.value === null ? "NULL" : quoteLiteral(first.value);
+    const written = `(ARRAY[${production.columnNow(old)}]::text::text[])[1]`;
+    const text = describeStatement(
+      `UPDATE ${next.table} SET ${column} = ${first.default ?? "NULL"}`,
+      `Development has dropped ${column} of ${next.table.replace('"public".', "")} and added it anew. Production keeps the former values, which this would replace:`,
+    );
+    const rows = `${production.tableNow(next.table)} WHERE ${written} IS DISTINCT FROM ${value}`;
+    return [{ at: [note.at], rows, text }];
   }
 
   /** Whether production has all that a statement names as it was then, until this migration changes it. */
