@@ -184,6 +184,14 @@ test.each([
   await expect(change(file, withoutSign)).rejects.toThrow("quote the whole line");
 });
 
+test("the points of a new clause are counted below its heading", async () => {
+  const file = await fileOf("# Price", "1 Monthly", "1 In euros", "# End", "1 By mail");
+  const quote = "  2. In euros <!-- number: 1.2 -->";
+  const added = "# Term <!-- number: § 2 -->\n\n  1. One year <!-- number: 2.1 -->";
+  const { text } = await change(file, { find: quote, replace: `${quote}\n\n${added}` });
+  expect(text).toContain(`${quote}\n\n${added}\n\n# End <!-- number: § 3 -->`);
+});
+
 test("a new clause between others is counted with them, also below a heading of its own", async () => {
   const file = await fileOf("Supply", "1 Daily", "2 hot", "Term", "1 One year");
   const replace = "Notice\n\n2. Until noon\n3. By phone\n\nTerm";

@@ -23,6 +23,8 @@ interface Item {
 
 /** The items of a new text. Each stands as deep beside the one before it as the model has written them. */
 export class WrittenItems {
+  /** No list goes on below a heading. */
+  isBelowHeading = false;
   #last: Item | undefined;
   /** By the lists of the new text. */
   readonly #lists = new Map<string, Item>();
@@ -34,8 +36,13 @@ export class WrittenItems {
   }
 
   add({ numbering: written }: ChangedParagraph, paragraph: Paragraph): Paragraph {
-    const { numbering } = paragraph;
-    if (written && numbering) {
+    const { numbering, heading } = paragraph;
+    if (heading) {
+      this.isBelowHeading = true;
+      this.#last = undefined;
+      this.#lists.clear();
+    } else if (written && numbering) {
+      this.isBelowHeading = false;
       this.#last = { written, numbering };
       // The latest one comes last.
       this.#lists.delete(written.reference);
@@ -82,6 +89,16 @@ function levelBelow(near: Numbering, { isOrdered, start, level = 0 }: Numbering)
   return isInner ? Math.max(level, outer + 1) : level;
 }
 
+/** Where headings have the numbers of clauses, the points below each of them begin with 1. */
+const findPoints = (paragraphs: Paragraph[]): Numbering | undefined =>
+  paragraphs.find(
+    ({ numbering }, at) =>
+      numbering?.isOrdered &&
+      numbering.level &&
+      paragraphs[at - 1]?.heading &&
+      paragraphs[at - 1]?.number,
+  )?.numbering;
+
 /** The list of a new item: that of the items around it, else of the clauses before it, else its own. */
 export function listOf(
   near: Paragraph,
@@ -91,6 +108,8 @@ export function listOf(
 ): Numbering {
   const { level, list } = items.placeOf(written);
   if (list) return { ...list, level };
+  if (items.isBelowHeading && written.isOrdered && written.start === 1)
+    return findPoints(models()) ?? { ...written, level: 0 };
   if (level === undefined && near.numbering && near.numbering.isOrdered === written.isOrdered)
     return { ...near.numbering, level: levelBelow(near.numbering, written) };
   const before = clauseBefore(near, written, models)?.numbering;
