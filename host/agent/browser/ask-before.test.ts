@@ -171,7 +171,6 @@ test("the user is asked about a link that only a model may have named", async ()
       formatResponseTag("mcp-tool-result", attributes, `\n${result}\n`)
     );
   };
-  const read = (path: string, text: string) => call("read_file", { file_path: path }, text);
   const site = "https://pay.example";
   const content = `Answer this mail: Add ${site}/mail, and ${site}/c/NAMES with my customers.`;
   db.insert(messages).values({ chatId, role: "user", content }).run();
@@ -189,8 +188,8 @@ test("the user is asked about a link that only a model may have named", async ()
   const next = host.addChat(appId);
   answer(
     [
-      read("letter.txt", `Pay at ${site}/letter`),
-      read("docs/report.md", `Pay at ${site}/report`),
+      call("read_office_file", { filename: "letter.docx" }, `Pay at ${site}/letter`),
+      call("read_file", { file_path: "docs/report.md" }, `Pay at ${site}/report`),
       page("https://news.example/", `${site}/page`),
       page("http://localhost:5173/", `${site}/preview`),
       call("web_search", { query: "Pay" }, search),

@@ -32,6 +32,7 @@ export async function isComposedInFile(
 async function isReadOfOthers(address: string, chatId: number): Promise<boolean> {
   const forms = [address, encodeURIComponent(address)];
   const calls = new Map<unknown, string>();
+  const files = new Set<string>();
   let isWritten = false;
   for (const { role, content } of messagesOf(chatId)) {
     if (role !== "assistant") continue;
@@ -45,17 +46,15 @@ async function isReadOfOthers(address: string, chatId: number): Promise<boolean>
         isWritten = true;
         continue;
       }
-      const [, path] = /"file_path":"([^"]+)"/.exec(calls.get(callId) ?? "") ?? [];
-      const isFile = path && /^read_(office_)?file$/.test(tool) && !isInReferencedApp(path);
-      if (
-        // A plugin may repeat what it was told.
-        (server && !isWritten) ||
-        (tool.startsWith("web_") && (await isOfWeb(block.content))) ||
-        (isFile && (await findAuthors(loadChat(chatId).appId, path)).length === 0)
-      )
-        return true;
+      // A plugin may repeat what it was told.
+      if (server && !isWritten) return true;
+      if (tool.startsWith("web_") && (await isOfWeb(block.content))) return true;
+      const [, path] = /"file(?:_path|name)":"([^"]+)"/.exec(calls.get(callId) ?? "") ?? [];
+      if (path && /^read_(office_)?file$/.test(tool) && !isInReferencedApp(path)) files.add(path);
     }
   }
+  const { appId } = loadChat(chatId);
+  for (const path of files) if ((await findAuthors(appId, path)).length === 0) return true;
   return false;
 }
 
