@@ -63,6 +63,8 @@ export interface OtherNode extends WithSourceId {
 export interface Paragraph extends WithSourceId {
   /** The `sourceId` of the paragraph that this one was split off from, with its links, notes and pictures. */
   restOf?: string;
+  /** The `sourceId`s of the paragraphs that were joined to the end of this one, with their links, notes and pictures. */
+  joined?: string[];
   /** The `sourceId` of the paragraph that this new one goes on from, with its tab stops and whatever else the tree lacks. */
   follows?: string;
   /** "Heading1" to "Heading4"; a parsed file may have deeper levels. */

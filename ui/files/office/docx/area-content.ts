@@ -60,15 +60,18 @@ export function placeCaretAtOffset(area: HTMLElement, offset: number): void {
   }
 }
 
-/** Whether nothing is selected and nothing stands before the caret. */
-export function isCaretAtStart(area: HTMLElement): boolean {
+/** Whether nothing is selected and nothing stands between the caret and this edge. */
+export function isCaretAt(edge: "start" | "end", area: HTMLElement): boolean {
   const selection = getSelection();
   if (!selection?.isCollapsed || !selection.focusNode || !area.contains(selection.focusNode))
     return false;
-  const before = document.createRange();
-  before.setStart(area, 0);
-  before.setEnd(selection.focusNode, selection.focusOffset);
-  return before.toString() === "" && !before.cloneContents().querySelector("br");
+  const between = document.createRange();
+  between.selectNodeContents(area);
+  if (edge === "start") between.setEnd(selection.focusNode, selection.focusOffset);
+  else between.setStart(selection.focusNode, selection.focusOffset);
+  // The page does not show a last line break.
+  const breaks = between.cloneContents().querySelectorAll("br").length;
+  return between.toString() === "" && breaks <= (edge === "end" ? 1 : 0);
 }
 
 /** Replaces the selection by the text, and takes away what stands behind it. */

@@ -4,7 +4,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
-import { isCaretAtStart } from "./area-content.ts";
+import { isCaretAt } from "./area-content.ts";
 import { EditableArea, pasteAsText, runEditingCommand } from "./editable-area.tsx";
 import { paragraphToHtml } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
@@ -82,7 +82,8 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
       else session.splitAtCaret(id, ["", ""]);
     } else if (key === "Backspace" || key === "Delete") {
       if (isEmpty) session.remove(id, key === "Delete" ? "after" : "before");
-      else if (key === "Delete" || !isCaretAtStart(area) || !session.joinWithPrevious(id)) return;
+      else if (!isCaretAt(key === "Delete" ? "end" : "start", area)) return;
+      else if (!session.join(id, key === "Delete" ? "after" : "before")) return;
       event.preventDefault();
     }
   }

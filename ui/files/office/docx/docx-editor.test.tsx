@@ -382,6 +382,33 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
     );
 });
 
+test("Backspace and Delete join paragraphs of the file, and take an empty line away", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const [one, none, two, three] = ["One", "", "Two", "Three"].map((text, index) => ({
+    paragraph: { sourceId: String(index), text },
+  }));
+  host.answer(officeContracts.getFileVersion, () => "1");
+  const data = documentOf(one!, none!, two!, three!);
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={15} filePath="joined.docx" />);
+  await page.getByText("Two").click();
+  await userEvent.keyboard("{Home}{Backspace}{Backspace}, {End}{Delete}");
+  await button("Save").click();
+  const children = [{ text: "One, TwoThree" }];
+  await expect
+    .poll(() => written)
+    .toEqual(documentOf({ paragraph: { sourceId: "0", joined: ["2", "3"], children } }));
+  await userEvent.keyboard("{Control>}z{/Control}".repeat(5));
+  await button("Save").click();
+  await expect.poll(() => written).toEqual(data);
+});
+
 test("a Hebrew sentence that begins with a Latin name runs from right to left", async () => {
   const host = new TestHost();
   const texts = ["חוזה שכירות", "IBM משלמת ל-Dell"];

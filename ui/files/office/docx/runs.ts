@@ -50,7 +50,7 @@ export function paragraphToHtml(paragraph: Paragraph): string {
 
 /** A paragraph of the same looks. Runs that end the old one keep their fonts and colours. */
 export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
-  const { sourceId, restOf: _rest, hasObjects: _objects, ...own } = paragraph;
+  const { sourceId, restOf: _rest, joined: _joined, hasObjects: _objects, ...own } = paragraph;
   const { text: _text, children = [], follows = sourceId, ...format } = own;
   const look = { ...format, ...(follows && { follows }) };
   let rest = textOf({ children: runs }).length;
@@ -65,6 +65,15 @@ export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
   if (runs.length === 0) return { ...look, children: withFontOf(paragraph, [{ text: "" }]) };
   const isEnd = rest === 0 && JSON.stringify(simplify(end)) === JSON.stringify(simplify(runs));
   return { ...look, children: isEnd ? end : withFontOf(paragraph, runs) };
+}
+
+/** What the file has in the second one, such as its notes, goes with its text. */
+export function joinParagraphs(first: Paragraph, second: Paragraph): Paragraph {
+  const { sourceId, restOf, joined = [] } = second;
+  if (!first.sourceId && !first.restOf)
+    return { ...first, ...(sourceId && { sourceId }), ...(restOf && { restOf }), joined };
+  const added = [...(sourceId ? [sourceId] : []), ...joined];
+  return added.length > 0 ? { ...first, joined: [...(first.joined ?? []), ...added] } : first;
 }
 
 /** In a file that is written from the tree alone, a run has only the looks that it names. */

@@ -31,7 +31,7 @@ import {
   readBlocks,
   type TableBlock,
 } from "./blocks.ts";
-import { likeParagraph, readRuns, textOf } from "./runs.ts";
+import { joinParagraphs, likeParagraph, readRuns, textOf } from "./runs.ts";
 import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
 
 interface Snapshot {
@@ -307,22 +307,44 @@ export class DocumentSession extends EditSession<DocumentState> {
     this.#commit(blocks, after, this.#contentsWith(id));
   }
 
-  /** Joins a paragraph that was made here with the one before it. Returns whether it did. */
-  joinWithPrevious(id: string): boolean {
-    const index = this.blocks.findIndex((block) => block.id === id);
-    const [previous, block] = [this.blocks[index - 1], this.blocks[index]];
-    const [target, area] = [this.areas.get(previous?.id ?? ""), this.areas.get(id)];
-    // A paragraph of the file may hold notes and marks that only its own markup shows.
-    if (!block || !isTextBlock(block) || block.paragraph.sourceId || !target || !area) return false;
+  /** Joins a paragraph with the one before or after it. Returns whether it did. */
+  join(id: string, towards: "before" | "after"): boolean {
+    const { blocks } = this;
+    const index = blocks.findIndex((block) => block.id === id) + (towards === "after" ? 1 : 0);
+    const [previous, block] = [blocks[index - 1], blocks[index]];
+    if (!previous || !block || !isTextBlock(previous) || !isTextBlock(block)) return false;
+    const [target, area] = [this.areas.get(previous.id), this.areas.get(block.id)];
+    if (!target || !area || previous.sectionIndex !== block.sectionIndex) return false;
+    const { sourceId, hasObjects } = block.paragraph;
+    if (!area.textContent && !hasObjects) {
+      this.remove(block.id);
+      return true;
+    }
+    if (!target.textContent && sourceId) {
+      if (!previous.paragraph.hasObjects) this.remove(previous.id, "after");
+      return !previous.paragraph.hasObjects;
+    }
+    // Its rest would have to be in two paragraphs.
+    if (blocks.some((each) => sourceId && isTextBlock(each) && each.paragraph.restOf === sourceId))
+      return false;
+    this.noteCaret(previous.id);
+    this.noteCaret(block.id);
     this.noteCaret(id);
     const caret = this.#caret;
-    this.noteCaret(previous!.id);
-    this.#caret = caret;
-    if (!target.textContent) target.replaceChildren();
+    // The page does not show a last line break, until something follows it.
+    if (target.lastChild?.nodeName === "BR") target.lastChild.remove();
     const path = [target.childNodes.length];
     target.append(...area.cloneNode(true).childNodes);
-    const blocks = this.blocks.toSpliced(index, 1);
-    this.#commit(blocks, { areaId: previous!.id, path }, this.#contentsWith(previous!.id));
+    const joined = {
+      ...previous,
+      paragraph: {
+        ...joinParagraphs(previous.paragraph, block.paragraph),
+        ...(hasObjects && { hasObjects }),
+      },
+    };
+    this.#caret = caret;
+    const after = { areaId: previous.id, path };
+    this.#commit(blocks.toSpliced(index - 1, 2, joined), after, this.#contentsWith(previous.id));
     return true;
   }
 

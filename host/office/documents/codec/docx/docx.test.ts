@@ -230,6 +230,28 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
   );
 });
 
+test("notes stay at their sentences when paragraphs are joined or go on", async () => {
+  const parts = partsOf(await readWordSample("footnotes"));
+  const name = "word/document.xml";
+  const clause = (text: string, id: number) =>
+    `<w:p><w:pPr><w:jc w:val="right"/></w:pPr><w:bookmarkStart w:id="${id}" w:name="c${id}"/><w:r><w:t>${text}</w:t></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r><w:bookmarkEnd w:id="${id}"/></w:p>`;
+  parts[name] = parts[name]!.replace(
+    /(?<=<w:body>).*(?=<w:sectPr)/s,
+    clause("Rooms.", 1) + clause("Rent.", 2),
+  );
+  const tree = await parseOfficeDocument(pack(parts));
+  const [first, second] = paragraphsOf(tree);
+  const joined = { ...first, joined: [second!.sourceId!], children: ["Rooms. Rent. Pets."] };
+  tree.sections[0]!.children = [{ paragraph: joined }];
+  const written = partsOf(await generateOfficeDocument(tree))[name]!;
+  const shown = written.matchAll(
+    /(?<=<w:)(?:p|jc|bookmarkStart|footnoteReference)\b|(?<=<w:t\b[^>]*>)[^<]+/g,
+  );
+  expect(Array.from(shown, ([each]) => each).join(" ")).toBe(
+    "p jc bookmarkStart Rooms. footnoteReference   bookmarkStart Rent. footnoteReference  Pets.",
+  );
+});
+
 test("a section keeps its page and header when its last paragraph is deleted", async () => {
   const pageSize = { width: 15_840, height: 12_240, orientation: "landscape" };
   const say = (text: string) => ({ paragraph: { text } });

@@ -29,7 +29,7 @@ export function recogniseMoved(
   const kept = new Set(
     paragraphs
       .filter((each) => textOf(each) || each.hasObjects)
-      .flatMap(({ sourceId, restOf }) => [sourceId, restOf]),
+      .flatMap(({ sourceId, restOf, joined = [] }) => [sourceId, restOf, ...joined]),
   );
   const gone = new Map([...old].filter(([id, text]) => text && !kept.has(id)));
   const added = paragraphs.filter(

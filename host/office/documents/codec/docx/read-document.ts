@@ -17,11 +17,12 @@ import {
   child,
   childrenNamed,
   descendants,
+  parseXml,
   prefixedAttribute,
   toNumber,
   type XmlElement,
 } from "../xml-reader.ts";
-import { outerXml } from "../xml-writer.ts";
+import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
 import { fillBoundFields } from "./bound-fields.ts";
 import { Definitions } from "./definitions.ts";
 import { numberAttribute, valueAt } from "./markup.ts";
@@ -218,6 +219,26 @@ export class ParsedDocument {
     if (this.#taken.has(sourceId)) return undefined;
     this.#taken.add(sourceId);
     return this.#origins.get(sourceId) as Origin<Node> | undefined;
+  }
+
+  /** A paragraph as it was read, and behind it the content of those that were joined to it. */
+  takeParagraph(paragraph: Paragraph): Origin<Paragraph> | undefined {
+    const origin = this.takeOrigin(paragraph);
+    return origin && this.joinTo(origin, paragraph.joined);
+  }
+
+  joinTo(origin: Origin<Paragraph>, ids: string[] = []): Origin<Paragraph> {
+    const others = ids.flatMap((like) => this.modelOf<Paragraph>({ like }) ?? []);
+    if (others.length === 0) return origin;
+    const contents = others.map(({ element }) => {
+      const properties = child(element, "pPr");
+      return replaceInside(element, properties ? [[properties, ""]] : []);
+    });
+    const { element, node } = origin;
+    return {
+      element: parseXml(rewrite(element, {}, [innerXml(element), contents])),
+      node: { ...node, children: [origin, ...others].flatMap((each) => each.node.children ?? []) },
+    };
   }
 
   /** What a new node looks like. */

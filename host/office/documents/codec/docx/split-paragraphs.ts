@@ -43,8 +43,10 @@ export function writeSplitParagraphs(
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
   const contents = new Map<Paragraph, string>();
   for (const [like, parts] of Map.groupBy(paragraphs, (each) => each.restOf ?? each.sourceId)) {
-    const element = parts.some(({ restOf }) => restOf) && document.modelOf({ like })?.element;
-    if (!element) continue;
+    const origin = parts.some(({ restOf }) => restOf) && document.modelOf<Paragraph>({ like });
+    if (!origin) continue;
+    const joined = parts.flatMap((part) => part.joined ?? []);
+    const { element } = document.joinTo(origin, joined);
     const children = parts.flatMap((part, index) => [
       ...(index > 0 ? [{ text: paragraphBreak }] : []),
       ...runsOf(part).map(emphasisOf),

@@ -99,7 +99,7 @@ export function writeParagraph(
   document: ParsedDocument,
   sectPr = "",
 ): string {
-  const origin = document.takeOrigin(paragraph);
+  const origin = document.takeParagraph(paragraph);
   const oldSection = child(origin?.element, "pPr", "sectPr");
   const oldSectPr = oldSection ? outerXml(oldSection) : "";
   const split = document.splitParagraphs.get(paragraph);

@@ -50,7 +50,7 @@ export function writeRun(
 export function replaceRuns(
   oldRuns: ParsedRun[],
   paragraph: Paragraph,
-  fields: readonly Field[] = [],
+  element?: XmlElement,
 ): Replacement[] {
   const runs = runsOf(paragraph);
   const newText = runs.map(({ text }) => text).join("");
@@ -79,7 +79,10 @@ export function replaceRuns(
   }
   const written = oldRuns.map((old, index): WrittenRun => ({ old, pieces: pieces[index] ?? [] }));
   const markups = new Map(written.map((run) => [run.old.element, rewriteRun(run)]));
-  for (const field of fields) keepWrittenText(field, written, markups);
+  if (!element) return [...markups];
+  for (const [index, run] of written.entries())
+    writeBehindNote(run, written[index + 1], element, markups);
+  for (const field of closedTextsIn(element)) keepWrittenText(field, written, markups);
   return [...markups];
 }
 
@@ -93,10 +96,8 @@ export function replaceText(
   const newText = runsOf(paragraph)
     .map(({ text }) => text)
     .join("");
-  return [
-    ...replaceRuns(oldRuns, paragraph, closedTextsIn(element)),
-    ...dropSignsOfDeleted(element, oldRuns, newText, wholeText),
-  ];
+  const dropped = dropSignsOfDeleted(element, oldRuns, newText, wholeText);
+  return [...new Map([...dropped, ...replaceRuns(oldRuns, paragraph, element)])];
 }
 
 type Piece = Run & { like: ParsedRun | undefined };
@@ -116,6 +117,31 @@ function cutPieces(pieces: readonly Piece[], from: number, to?: number): Piece[]
     const text = piece.text.slice(begin, end);
     return text ? { ...piece, text } : [];
   });
+}
+
+const noteSign = /<\w+:(?:foot|end)noteReference\b/;
+
+/** The note of a sentence stays there when another is written behind it. */
+function writeBehindNote(
+  { old, pieces }: WrittenRun,
+  next: WrittenRun | undefined,
+  paragraph: XmlElement,
+  markups: Map<XmlElement, string>,
+): void {
+  const at = paragraph.children.indexOf(old.element);
+  const end = next?.old.element.start ?? Infinity;
+  const sign = paragraph.children.findLast(
+    (each, index) => at >= 0 && index > at && each.start < end && noteSign.test(outerXml(each)),
+  );
+  const [oldText, text] = [old.run.text, textOf(pieces)];
+  const word = /\S*\s*$/.exec(oldText)?.[0] ?? "";
+  const found = text.startsWith(oldText) ? oldText.length - word.length : text.lastIndexOf(word);
+  const added = found + word.length;
+  const blank = /\s$/.test(word) ? 0 : text.slice(added).search(/\s/);
+  if (!sign || found < 0 || blank < 0 || added + blank === text.length) return;
+  markups.set(old.element, rewriteRun({ old, pieces: cutPieces(pieces, 0, added + blank) }));
+  const behind = cutPieces(pieces, added + blank).map(writePiece);
+  markups.set(sign, outerXml(sign) + behind.join(""));
 }
 
 /** The user fills the first and follows the second. */
