@@ -28,6 +28,7 @@ import {
   changeReferences,
   constantOf,
   editTextOf,
+  isFormula,
   isLikeFormula,
   shiftCell,
   shownText,
@@ -78,6 +79,17 @@ export function setStyle(session: Session, change: CellStyle): void {
       style: { ...cell.style, ...change },
     })),
   );
+}
+
+/** Without a format, a date is the number that the file has for it: it would be shown as such after the next save. */
+export function setNumberFormat(session: Session, numberFormat: string | undefined): void {
+  const change = (cell: SheetCell): SheetCell => {
+    const value = isFormula(cell) ? null : constantOf(cell);
+    const isPlain = !numberFormat && typeof value === "number";
+    const text = isPlain ? editTextOf(value, undefined) : cell.text;
+    return { ...cell, text, style: { ...cell.style, numberFormat } };
+  };
+  session.updateGrid(mapRange(session.grid, session.range, change));
 }
 
 export function toggleStyle(session: Session, name: "bold" | "italic" | "underline"): void {

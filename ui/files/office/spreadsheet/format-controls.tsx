@@ -24,6 +24,7 @@ import {
   isTooLongForList,
   readDropdownOptions,
   setDropdownOptions,
+  setNumberFormat,
   setStyle,
   toggleStyle,
 } from "./commands.ts";
@@ -122,7 +123,7 @@ export function FormatControls({ session }: SessionProps) {
           options={showOptions(numberFormats, t)}
           finalFocus={() => session.cellField}
           value={numberFormatOf(style.numberFormat)}
-          onValueChange={(name) => setStyle(session, { numberFormat: numberFormatCodes[name] })}
+          onValueChange={(name) => setNumberFormat(session, numberFormatCodes[name])}
         />
         <Popover
           title={t("files.office.dropdownOptions")}
