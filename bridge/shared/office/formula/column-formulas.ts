@@ -1,5 +1,11 @@
 import { isTotalLabel } from "../total-label.ts";
-import { cellAddress, type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
+import {
+  cellAddress,
+  type CellPosition,
+  type CellRange,
+  positionsIn,
+  type SheetRange,
+} from "./addresses.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import { moveReference, type SheetMove, type Span } from "./moves.ts";
 import {
@@ -21,9 +27,17 @@ import {
 } from "./sheet.ts";
 
 /** Whether a formula names cells of this row of its sheet, and of no other with them. */
-export const readsRow = (formula: string, row: number): boolean =>
+const readsRow = (formula: string, row: number): boolean =>
   findInputs(formula).references.some(
     ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
+  );
+
+/** The columns that the formula of a row reads there, as =B9 in row 9, or SUM(B$2:B9). */
+export const columnsRead = (formula: string, row: number): number[] =>
+  findInputs(formula).references.flatMap(({ sheet, range }) =>
+    sheet === null && range.minRow <= row && range.maxRow === row
+      ? positionsIn({ ...range, minRow: row }).map(({ col }) => col)
+      : [],
   );
 
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
@@ -193,9 +207,7 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
     const { text, plain, style } = changeReferences(model, (formula) =>
       acrossGap(grid, formula, row, behind),
     );
-    const inputs = findInputs(formulaIn(model)).references.filter(({ sheet }) => sheet === null);
-    const own = inputs.filter(({ range }) => range.minRow === row && range.maxRow === row);
-    const columns = own.flatMap(({ range }) => positionsIn(range).map((each) => each.col));
+    const columns = columnsRead(formulaIn(model), row);
     const isNew = columns.every((each) => (entry[each]?.text ?? "") === "");
     if (!isNew || !columns.some((each) => known.has(each))) return [];
     known.add(col);
@@ -212,9 +224,16 @@ function readsBehind(grid: Grid, { row, col }: CellPosition, step: number): bool
   );
 }
 
-/** Whether a cell is a balance: it adds something of its row to the one behind it. */
-const isBalanceAt = (grid: Grid, at: CellPosition, step: number): boolean =>
-  readsBehind(grid, at, step) && readsRow(formulaIn(cellAt(grid, at)), at.row);
+/** Whether a cell is a balance: it adds something of its row to the one behind it, or all rows up to its own. */
+function isBalanceAt(grid: Grid, at: CellPosition, step: number): boolean {
+  const cell = cellAt(grid, at);
+  const addsAll = ({ sheet, range }: SheetRange) =>
+    sheet === null && range.minRow < at.row && range.maxRow === at.row;
+  return (
+    (readsBehind(grid, at, step) && readsRow(formulaIn(cell), at.row)) ||
+    (isFormula(cell) && findInputs(formulaIn(cell)).references.some(addsAll))
+  );
+}
 
 /** Whether a row holds the closing balance of a cash book, such as =D8, which repeats the last one. */
 export const isClosingRow = (grid: Grid, row: number): boolean =>
@@ -226,29 +245,33 @@ export const isClosingRow = (grid: Grid, row: number): boolean =>
 /** Whether the balances of a cash book begin with this row, and it is no entry: the opening balance has none before. */
 export const isOpeningRow = (grid: Grid, row: number, step: number): boolean =>
   (grid[row] ?? []).some((cell, col) => {
-    const next = nextFilled(grid, row, [col], step);
-    const isOpening = cell.text !== "" && !readsRow(formulaIn(cell), row) && next !== undefined;
-    return isOpening && isBalanceAt(grid, { row: next, col }, step);
+    const next = { row: nextFilled(grid, row, [col], step) ?? -1, col };
+    const isEntry = columnsRead(formulaIn(cell), row).length > 0;
+    return (
+      cell.text !== "" && !isEntry && readsBehind(grid, next, step) && isBalanceAt(grid, next, step)
+    );
   });
 
 /**
- * The balances and running numbers of sorted rows, which go on from row to row as they did before. With their rows, the
- * first one would go on from a heading, and be an error as all others.
+ * The balances and running numbers of rows that have changed places, which go on from row to row as they did before.
+ * With their rows, the first one would go on from a heading, and be an error as all others.
  */
-export const sortedBalances = (before: Grid, sorted: Grid, [first, last]: Span): PlacedCell[] =>
+export const keepBalances = (before: Grid, sorted: Grid, [first, last]: Span): PlacedCell[] =>
   (before[first] ?? []).flatMap((_, col) => {
     const [was, now] = [before, sorted].map((grid) =>
       Array.from({ length: last - first + 1 }, (_row, index) => first + index).filter(
         (row) => cellAt(grid, { row, col }).text !== "",
       ),
     ) as [number[], number[]];
-    const isRunning = [was.slice(1), was.slice(0, -1)].some(
-      (rows, index) =>
-        rows.length > 0 &&
-        rows.every((row) => readsBehind(before, { row, col }, index === 0 ? 1 : -1)),
-    );
-    if (!isRunning) return [];
-    const places = new Map(was.map((row, index) => [row, now[index]!]));
+    const goesOn = (rows: number[], step: number) =>
+      rows.length > 0 &&
+      rows.every((row) =>
+        [readsBehind, isBalanceAt].some((test) => test(before, { row, col }, step)),
+      );
+    if (now.length === 0) return [];
+    if (!goesOn(was.slice(1), 1) && !goesOn(was.slice(0, -1), -1)) return [];
+    // A row that was moved within a table leaves one without a balance.
+    const places = new Map(was.map((row, index) => [row, now[index] ?? now.at(-1)!]));
     const follow = (corner: Reference["from"]) => {
       const at = places.get(corner.row?.at ?? -1);
       return at === undefined ? corner : { ...corner, row: { ...corner.row!, at } };
@@ -257,7 +280,8 @@ export const sortedBalances = (before: Grid, sorted: Grid, [first, last]: Span):
       prefix ? { prefix, from, to } : { prefix, from: follow(from), to: to && follow(to) };
     // Below them may stand the closing balance.
     const beside = [nextFilled(before, first, [col], -1), nextFilled(before, last, [col], 1)];
-    return [...was, ...beside.filter((row) => row !== undefined)].map((row) => {
+    const kept = was.slice(0, now.length);
+    return [...kept, ...beside.filter((row) => row !== undefined)].map((row) => {
       const place = { row: places.get(row) ?? row, col };
       const cell = cellAt(before, { row, col });
       const { text, plain, loaded } = isFormula(cell)

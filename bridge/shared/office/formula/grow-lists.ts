@@ -1,21 +1,42 @@
-import { regionAround } from "../sheets/region.ts";
 import { isTotalLabel } from "../total-label.ts";
+import type { CellRange } from "./addresses.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
-import { nextFilled, readsRow } from "./column-formulas.ts";
-import { isTotalAt, type SheetMove } from "./moves.ts";
+import { columnsRead, nextFilled } from "./column-formulas.ts";
+import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
+import { findInputs } from "./references.ts";
 import { cellAt, formulaIn, type Grid } from "./sheet.ts";
 
-/** The columns where some rows got a figure that were empty. */
+/** The columns where a row has got a figure. */
 const columnsOfFigures = (before: Grid, grid: Grid, row: number): number[] =>
   grid[row] === before[row]
     ? []
     : (grid[row] ?? []).flatMap((cell, col) => {
         if (cell.text === "" || cellAt(before, { row, col }).text !== "") return [];
         const isFigure = isFormula(cell)
-          ? readsRow(formulaIn(cell), row)
+          ? columnsRead(formulaIn(cell), row).length > 0
           : typeof constantOf(cell) === "number";
         return isFigure ? col : [];
       });
+
+/** What the totals of a row add up right above themselves, where that ends before row `at`. */
+const listsAbove = (grid: Grid, totals: number, at: number): CellRange[] =>
+  (grid[totals] ?? []).flatMap((cell, col) =>
+    isFormula(cell) && isTotalAt(formulaIn(cell), "row", at)
+      ? findInputs(formulaIn(cell)).references.flatMap(({ range }) =>
+          range.maxRow === at - 1 && range.minCol === col ? range : [],
+        )
+      : [],
+  );
+
+/** From the first to the last column of a list. In some of its rows, there are others between that are empty. */
+function columnsOf(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): Span {
+  const rows = grid.slice(Math.max(0, minRow - 1), maxRow + 1);
+  const isFilled = (col: number) => rows.some((row) => (row[col]?.text ?? "") !== "");
+  let [first, last] = [minCol, maxCol];
+  while (isFilled(first - 1)) first--;
+  while (isFilled(last + 1)) last++;
+  return [first, last];
+}
 
 /**
  * People write the next entry into the free row above a total, which would leave it out, and nobody would see that. As
@@ -23,25 +44,19 @@ const columnsOfFigures = (before: Grid, grid: Grid, row: number): number[] =>
  */
 export function findGrownLists(before: Grid, grid: Grid): SheetMove[] {
   const moves: SheetMove[] = [];
-  for (let first = 1; first < grid.length; first++) {
-    const typed = new Set<number>();
-    let end = first;
+  const columns = [...(grid[0] ?? []).keys()];
+  for (let at = 1; at < grid.length; at++) {
+    const typed: number[] = [];
+    let end = at;
     for (let cols; (cols = columnsOfFigures(before, grid, end)).length > 0; end++)
-      for (const col of cols) typed.add(col);
-    if (end === first) continue;
-    const [at, rows] = [first, end - first];
-    first = end;
-    const total = [...typed].find((col) => {
-      const below = nextFilled(grid, end - 1, [col], 1);
-      const cell = below === undefined ? undefined : cellAt(grid, { row: below, col });
-      return cell && isFormula(cell) && isTotalAt(formulaIn(cell), "row", at);
-    });
-    const entries = grid.slice(at, end);
-    if (total === undefined || entries.some((row) => row.some(({ text }) => isTotalLabel(text))))
-      continue;
-    const { minCol, maxCol } = regionAround(before, { row: at - 1, col: total });
-    const grown = { rows, cols: [minCol, maxCol] } as const;
-    moves.push({ axis: "row", at, count: 0, joins: "before", grown });
+      typed.push(...cols);
+    if (end === at) continue;
+    const [list] = listsAbove(grid, nextFilled(grid, end - 1, columns, 1) ?? -1, at);
+    const cols = list && columnsOf(before, list);
+    const isTotal = grid.slice(at, end).some((row) => row.some(({ text }) => isTotalLabel(text)));
+    if (cols && !isTotal && typed.some((col) => col >= cols[0] && col <= cols[1]))
+      moves.push({ axis: "row", at, count: 0, joins: "before", grown: { rows: end - at, cols } });
+    at = end;
   }
   return moves;
 }

@@ -6,7 +6,11 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf } from "#bridge/shared/office/formula/cell-values.ts";
-import { continueColumn, joinBalances } from "#bridge/shared/office/formula/column-formulas.ts";
+import {
+  columnsRead,
+  continueColumn,
+  joinBalances,
+} from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -23,7 +27,6 @@ import {
 } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   type Reference,
-  readsCell,
   rewriteReferences,
   sheetOfPrefix,
 } from "#bridge/shared/office/formula/references.ts";
@@ -460,7 +463,7 @@ function insertRow(
     const isOfEntry =
       col in cells ||
       (!isHeading && isInRange(list, { row: model, col })) ||
-      entry.some((each) => readsCell(formula, { row: model, col: each }));
+      columnsRead(formula, model).some((each) => entry.includes(each));
     const next = isOfEntry && continueColumn(sheet, move, { row: model, col });
     if (next) entry.push(col);
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];

@@ -6,6 +6,7 @@ import {
   lastOfRange,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { keepBalances } from "#bridge/shared/office/formula/column-formulas.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -78,6 +79,15 @@ export function followCopied(copied: TakenCells, workbook: Workbook): TakenCells
   }, copied);
 }
 
+/** The balances of a cash book after one of its entries has got another place in it. */
+function balancesAround({ cells, origin, sheet }: TakenCells, at: CellPosition, moved: Grid) {
+  const returned = cells.flatMap((line, row) =>
+    line.map((cell, col) => ({ row: origin.row + row, col: origin.col + col, cell })),
+  );
+  const [first, last] = [origin.row, at.row].toSorted((a, b) => a - b) as [number, number];
+  return keepBalances(placeCells(sheet.grid, returned), moved, [first, last + cells.length - 1]);
+}
+
 /**
  * Puts cut cells in their new place. Unlike copied ones, they go on to read the same cells, and other formulas
  * to read them: a total that makes room for a row still adds what it did.
@@ -145,6 +155,10 @@ export function moveCells(
       // The names of the file stay where they are, and so do the cells that formulas read by them.
       return newCell.text === cell.text ? cell : newCell;
     });
-    return { ...sheet, grid: sheet === target ? placeCells(grid, placed) : grid };
+    if (sheet !== target) return { ...sheet, grid };
+    const moved = placeCells(grid, placed);
+    const isOtherPlace = source === target && emptied?.minCol === at.col && cells[0]!.length > 1;
+    const balances = isOtherPlace ? balancesAround(followCopied(taken, workbook), at, moved) : [];
+    return { ...sheet, grid: placeCells(moved, balances) };
   });
 }

@@ -14,6 +14,7 @@ import {
   paste,
   renameSheet,
   replaceAll,
+  setNumberFormat,
   setStyle,
   sortByColumn,
 } from "./commands.ts";
@@ -241,6 +242,31 @@ test.each<[string, (session: SpreadsheetSession) => void, number[]]>([
   const session = openCashTable([1, 2, 4]);
   change(session);
   expect(session.values.slice(1, expected.length + 1).map((cells) => cells[1])).toEqual(expected);
+});
+
+test("a balance that adds up all rows goes on with a new one, and when they are sorted", () => {
+  const session = openCosts();
+  addSheet(session);
+  const balances = ["=SUM(A$2:A2)", "=SUM(A$2:A3)", "=SUM(A$2:A4)"];
+  const rows = [
+    ["In", "Balance"],
+    ...balances.map((text, at) => [`${2 ** at}`, text]),
+    [],
+    ["", "=B4"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.setText({ row: 4, col: 0 }, "8");
+  sortByColumn(session, 0, -1);
+  expect(session.values.slice(1, 6).map((cells) => cells[1])).toEqual([8, 12, 14, 15, 15]);
+});
+
+test("without its format, a date is shown as the number that is saved", () => {
+  const session = openCosts();
+  session.setText({ row: 0, col: 4 }, "3/31/2026");
+  session.select({ row: 0, col: 4 });
+  setNumberFormat(session, undefined);
+  expect(session.cell).toMatchObject({ text: "46112", style: { numberFormat: undefined } });
 });
 
 test("a total takes in what is written into the free rows above it", () => {

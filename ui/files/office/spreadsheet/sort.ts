@@ -15,7 +15,7 @@ import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addr
 import {
   isClosingRow,
   isOpeningRow,
-  sortedBalances,
+  keepBalances,
 } from "#bridge/shared/office/formula/column-formulas.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
@@ -183,7 +183,7 @@ export function sortRows(grid: Grid, rows: TableRows, order: readonly number[]):
     );
   });
   const placed = grid.toSpliced(from, sorted.length, ...sorted);
-  return placeCells(placed, sortedBalances(grid, placed, [from, rows.to]));
+  return placeCells(placed, keepBalances(grid, placed, [from, rows.to]));
 }
 
 /** A formula goes on reading its own row, and what stands outside of the sorted cells. */
