@@ -92,19 +92,28 @@ test.each([
   );
 });
 
-test("the clock tells Moldova from Romania", () => {
-  onTestFinished(() => void vi.restoreAllMocks());
+test.each([
+  [
+    "Moldova from Romania",
+    "ro_RO",
+    "Europe/Chisinau",
+    ["CCEEF1EAE2E0", "Москва"],
+    ["4961BA69", "Iaşi"],
+  ],
+  ["Japan from America", "en_US", "Asia/Tokyo", ["82A882AF", "おけ"], ["A4AAA4B1", "おけ"]],
+])("the clock tells %s", (_, name, timeZone, ...files) => {
+  onTestFinished(() => void vi.restoreAllMocks().unstubAllEnvs());
+  vi.stubEnv("LC_ALL", name);
+  const [ofNumbers, ofDates] = [new Intl.NumberFormat(name.slice(0, 2)), new Intl.DateTimeFormat()];
+  const [numbers, dates] = [ofNumbers.resolvedOptions(), ofDates.resolvedOptions()];
+  vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(numbers);
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue({
-    ...new Intl.DateTimeFormat().resolvedOptions(),
-    timeZone: "Europe/Chisinau",
+    ...dates,
+    timeZone,
   });
-  const [inCyrillic, inLatin] = [
-    Buffer.from("CCEEF1EAE2E0", "hex"),
-    Buffer.from("4961BA69", "hex"),
-  ];
   const locals = oldEncodingsOf();
-  expect(decodeText(inCyrillic, ...locals)?.text).toBe("Москва");
-  expect(decodeText(inLatin, ...locals)?.text).toBe("Iaşi");
+  for (const [codes = "", text] of files)
+    expect(decodeText(Buffer.from(codes, "hex"), ...locals)?.text).toBe(text);
 });
 
 test("the lines around a change keep their codes, also where a character has two", () => {

@@ -1,4 +1,5 @@
 import { isAscii, isUtf8 } from "node:buffer";
+import { readFileSync } from "node:fs";
 import { withWindowsSigns } from "#bridge/shared/letter-forms.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { plainLocale } from "#bridge/shared/plain-locale.ts";
@@ -41,13 +42,27 @@ const countriesByLanguage = {
   tr: "CY",
 };
 
-/** Linux has no Romanian of Moldova, so people there choose that of Romania, where nobody writes Cyrillic. */
-const localesByZone: Partial<Record<string, string>> = { "Europe/Chisinau": "ro-MD" };
-
-/** Many people work in English, and their older files come from programs of their country. */
-function localesOfUser(): string[] {
+/** Linux has neither a Romanian of Moldova nor an English of Japan, but a list of the countries by their clocks. */
+function countryOfClock(): string | undefined {
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
-  return [plainLocale(), findCountryLocale() ?? "en", localesByZone[timeZone] ?? "en"];
+  try {
+    const zones = readFileSync("/usr/share/zoneinfo/zone.tab", "utf8").split("\n");
+    return zones.find((line) => line.split("\t")[2] === timeZone)?.slice(0, 2);
+  } catch {
+    // Windows has such locales.
+    return undefined;
+  }
+}
+
+/** Or of no language, as where the system is set to none. */
+const isEnglish = (locale: string) => /^(?:en|und)\b/.test(locale);
+
+/** Many people work in English, mostly in that of America. Their older files come from programs of their country. */
+function localesOfUser(): string[] {
+  const named = [plainLocale(), findCountryLocale() ?? "en"];
+  const country = countryOfClock();
+  if (country === undefined) return named;
+  return named.every(isEnglish) ? [`en-${country}`] : [...named, `und-${country}`];
 }
 
 function oldEncodingOf(locale: string): OldEncoding {
@@ -62,7 +77,7 @@ function oldEncodingOf(locale: string): OldEncoding {
 /** That of the user's language, and those of his country: who works in French in Morocco gets Arabic files, too. */
 export function oldEncodingsOf(...named: string[]): OldEncoding[] {
   const locales = named.length > 0 ? named : localesOfUser();
-  const languages = locales.filter((locale) => !/^en\b/.test(locale));
+  const languages = locales.filter((locale) => !isEnglish(locale));
   const ofCountries = locales.flatMap((locale) => {
     const { region = "" } = new Intl.Locale(locale).maximize();
     const others = Object.entries(countriesByLanguage).filter(([, all]) => all.includes(region));
