@@ -327,15 +327,21 @@ test("a page break is no empty line", async () => {
   expect(paragraphs.slice(0, 2).map(({ hasObjects }) => hasObjects)).toEqual([undefined, true]);
 });
 
-test("what is typed behind an exponent is none", async () => {
+const exponent = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r>';
+const link =
+  '<w:hyperlink w:anchor="a"><w:r><w:rPr><w:color w:val="0000FF"/></w:rPr><w:t>2</w:t></w:r></w:hyperlink>';
+
+test.each([
+  { name: "an exponent", markup: exponent, sign: "²" },
+  { name: "a link", markup: link, sign: "2" },
+])("what is typed behind $name is none", async ({ markup, sign }) => {
   const parts = partsOf(await readForeignFile("contract.docx"));
-  const exponent = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r>';
-  const line = `<w:body><w:p><w:r><w:t>120 m</w:t></w:r>${exponent}</w:p>`;
+  const line = `<w:body><w:p><w:r><w:t>120 m</w:t></w:r>${markup}</w:p>`;
   parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", line);
   const tree = await parseOfficeDocument(pack(parts));
-  paragraphsOf(tree)[0]!.children = [{ text: "120 m² in Lahore" }];
+  paragraphsOf(tree)[0]!.children = [{ text: `120 m${sign} in Lahore` }];
   expect(partsOf(await generateOfficeDocument(tree))["word/document.xml"]).toContain(
-    `${exponent}<w:r><w:t xml:space="preserve"> in Lahore</w:t></w:r></w:p>`,
+    `${markup}<w:r><w:t xml:space="preserve"> in Lahore</w:t></w:r></w:p>`,
   );
 });
 

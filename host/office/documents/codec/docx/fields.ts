@@ -30,13 +30,13 @@ export function fieldsIn(paragraph: XmlElement): Field[] {
 
 /**
  * The fields, and as such with no instruction what somebody has inserted and nobody has accepted yet: whoever
- * refuses that would remove what was written beside it, too.
+ * refuses that would remove what was written beside it, too. Nor does a link take that over.
  */
 export function closedTextsIn(paragraph: XmlElement): Field[] {
   const fields = fieldsIn(paragraph);
   const inFields = new Set(fields.flatMap(({ parts }) => parts));
   const inserted = paragraph.children.filter(
-    (each) => /^(?:ins|moveTo)$/.test(each.name) && !inFields.has(each),
+    (each) => /^(?:ins|moveTo|hyperlink)$/.test(each.name) && !inFields.has(each),
   );
   return [...fields, ...inserted.map((each): Field => ({ parts: [each], instruction: "" }))];
 }

@@ -13,7 +13,6 @@ import { readRunFormat, readSwitch } from "./read-properties.ts";
 
 /** Elements around runs that are part of the visible text; tracked deletions are not. */
 const runContainers = new Set([
-  "hyperlink",
   "ins",
   "moveTo",
   "smartTag",
@@ -69,16 +68,18 @@ export interface ParsedRun {
   element: XmlElement;
   run: Run;
   isHidden?: boolean;
-  /** An exponent, an ending as in 1st, or an index. */
-  isShifted: boolean;
+  /** A link, an exponent, an ending as in 1st, or an index. */
+  isApart: boolean;
 }
 
 /** Whether words that are typed beside it look like it. The editor shows none of the other looks. */
-export const isLikeText = ({ isHidden, isShifted }: ParsedRun): boolean => !isHidden && !isShifted;
+export const isLikeText = ({ isHidden, isApart }: ParsedRun): boolean => !isHidden && !isApart;
 
 /** The runs of a paragraph that hold text; for reading also those that begin a box or a list of a form. */
 export function readRuns(container: XmlElement, withChoices = false): ParsedRun[] {
   return container.children.flatMap((element) => {
+    if (element.name === "hyperlink")
+      return readRuns(element, withChoices).map((run) => ({ ...run, isApart: true }));
     if (runContainers.has(element.name)) return readRuns(element, withChoices);
     if (element.name !== "r") return [];
     const properties = child(element, "rPr");
@@ -95,7 +96,7 @@ export function readRuns(container: XmlElement, withChoices = false): ParsedRun[
           {
             element,
             run: { text, ...(choice && { choice }), ...readRunFormat(properties) },
-            isShifted: place !== "baseline",
+            isApart: place !== "baseline",
           },
         ]
       : [];
