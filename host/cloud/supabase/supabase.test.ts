@@ -237,21 +237,24 @@ describe("edge functions", () => {
 
   test("replace none that others have made, until that one is gone", async () => {
     const { app, project } = await addLinkedApp(inFunctions({ "own/index.ts": "" }));
-    for (const slug of ["own", "checkout"]) project.functions.set(slug, { live: "" });
+    for (const slug of ["own", "checkout", "billing"]) project.functions.set(slug, { live: "" });
     const live = () =>
       [...project.functions].flatMap(([slug, files]) => ("live" in files ? slug : []));
     const added = [write("checkout/index.ts"), write("own/index.ts", "export {};")];
     const refusal = "Failed to deploy Supabase function: ";
     expect(await applyAnswer(host, app, added)).toEqual([`${refusal}${folder}/checkout/index.ts`]);
-    expect(live()).toEqual(["checkout"]);
+    const file = { appId: app.id, filePath: `${folder}/billing/index.ts`, content: "" };
+    const saved = await window.request(appContracts.editAppFile, file);
+    expect(saved.warning).toContain('already runs another function "billing"');
+    expect(live()).toEqual(["checkout", "billing"]);
     // By now, its code is in a version, and all functions are deployed.
     const shared = write("_shared/util.ts");
-    expect(await applyAnswer(host, app, [shared])).toHaveLength(1);
-    expect(live()).toEqual(["checkout"]);
+    expect(await applyAnswer(host, app, [shared])).toHaveLength(2);
+    expect(live()).toEqual(["checkout", "billing"]);
 
-    project.functions.delete("checkout");
+    for (const slug of ["checkout", "billing"]) project.functions.delete(slug);
     expect(await applyAnswer(host, app, [tag("write", { path: "a.txt" }, "a")])).toEqual([]);
-    expect([...project.functions.keys()]).toEqual(["own", "checkout"]);
+    expect([...project.functions.keys()]).toEqual(["own", "checkout", "billing"]);
     expect(live()).toEqual([]);
   });
 
