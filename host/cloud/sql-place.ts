@@ -51,6 +51,10 @@ export const isAwayFromDevelopment = (app: AppRecord): boolean =>
   app.neonDevelopmentBranchId !== null &&
   neonBranchOf(app)?.branchId !== app.neonDevelopmentBranchId;
 
+/** Whether a row that SQL adds, such as an example, appears among those of customers. */
+export const hasCustomersRows = (app: AppRecord): boolean =>
+  sqlPlaceOf(app)?.isProduction === true || app.selectedDatabaseBranchType === "development";
+
 type Answer = Pick<MessageRow, "executedSql" | "sqlRun" | "databaseTime">;
 
 /** The database that an answer has changed; null if it has changed none, or that was taken back. */

@@ -199,6 +199,18 @@ test.each([
   },
 );
 
+test.each([
+  { supabaseProjectId: "shop" },
+  { neonProjectId: "shop", neonActiveBranchId: "br-main" },
+] as const)("a row among those of customers needs approval: %o", async (database) => {
+  writeSettings({ autoApproveChanges: false, autoApproveNonSchemaSql: true });
+  const { app, chat } = await openChat();
+  updateApp(app.id, database);
+  model.reply(insert);
+  await chat.send("Add some examples", { requestedChatMode: "local-agent" });
+  expect((await chat.load()).messages.at(-1)).toMatchObject({ approvalState: null });
+});
+
 test("a model learns that the app has left Neon for a database of the user's own", async () => {
   const { app, chat } = await openChat({ ".env.local": "DATABASE_URL=postgres://db.test/shop" });
   updateApp(app.id, { neonProjectId: "shop", neonDevelopmentBranchId: "br-dev" });

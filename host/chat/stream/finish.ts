@@ -5,7 +5,7 @@ import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption
 import { answerNotApplied } from "#bridge/shared/models/turn-errors.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
-import { isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
+import { hasCustomersRows, isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { fitTitle, titleFromPrompt } from "../history/text.ts";
@@ -113,6 +113,7 @@ async function isAppliedAutomatically(
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
     !queries.some(({ changesSchema }) => changesSchema) &&
-    (onlyReads || !(readTexts.hasOutsideText || hasAttachedText(messagesOf(chatId))))
+    (onlyReads ||
+      !(hasCustomersRows(app) || readTexts.hasOutsideText || hasAttachedText(messagesOf(chatId))))
   );
 }
