@@ -237,9 +237,10 @@ function isBalanceAt(grid: Grid, at: CellPosition, step: number): boolean {
 
 /** Whether a row holds the closing balance of a cash book, such as =D8, which repeats the last one. */
 export const isClosingRow = (grid: Grid, row: number): boolean =>
-  (grid[row] ?? []).some(({ text }, col) => {
+  (grid[row] ?? []).some((cell, col) => {
+    if (!isFormula(cell)) return false;
     const last = { row: nextFilled(grid, row, [col], -1) ?? -1, col };
-    return text === `=${cellAddress(last)}` && isBalanceAt(grid, last, 1);
+    return cell.text === `=${cellAddress(last)}` && isBalanceAt(grid, last, 1);
   });
 
 /** Whether the balances of a cash book begin with this row, and it is no entry: the opening balance has none before. */
