@@ -113,6 +113,11 @@ test.each([
   },
 );
 
+test("the first entry below the name of a month is sorted as the others are", () => {
+  const sheet = sheetOf([["February"], ["2/7/2026", "a"], ["2/5/2026", "b"], ["2/6/2026", "c"]]);
+  expect(findTableRows(sheet.grid, { row: 2, col: 0 })).toMatchObject({ from: 1, to: 3 });
+});
+
 test("a sum that names each cell ends the list, whatever its label", () => {
   const sheet = sheetOf([
     ["Item", "Price"],

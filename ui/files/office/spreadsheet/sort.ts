@@ -2,8 +2,10 @@ import {
   changeReferences,
   constantOf,
   isFormula,
+  readTypedCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { orderOf } from "#bridge/shared/office/formula/compare.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   findInputs,
@@ -78,6 +80,15 @@ function findHeader(rows: Grid): number {
   return header;
 }
 
+const isDay = (cell: SheetCell) =>
+  !isFormula(cell) &&
+  typeof constantOf(cell) === "number" &&
+  formatKind(cell.style?.numberFormat ?? readTypedCell(cell.text).format).startsWith("date");
+
+/** Below the heading of a month, and in many exports, the first entry has no header above it. */
+const isEntry = (grid: Grid, row: number) =>
+  (grid[row] ?? []).some((cell, col) => isDay(cell) && isDay(cellAt(grid, { row: row + 1, col })));
+
 /** The list around a cell, or the largest one of its column for a cell outside of any. */
 function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined {
   const around = regionAround(grid, { row, col });
@@ -97,7 +108,8 @@ function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined
 /** The rows to sort of a list, without its title, header, totals, and opening and closing balances. */
 function rowsOfList(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): TableRows {
   const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
-  let from = minRow + findHeader(own.slice(minRow, maxRow + 1)) + 1;
+  const header = minRow + findHeader(own.slice(minRow, maxRow + 1));
+  let from = isEntry(own, header) ? header : header + 1;
   let to = from - 1;
   const isEnd = (row: number) => isTotal(own, row, from) || isClosingRow(grid, row);
   while (to < maxRow && !(to >= from && isEnd(to + 1))) to++;
@@ -134,7 +146,8 @@ function acrossEmptyColumns(grid: Grid, list: CellRange): CellRange {
       maxCol: Math.max(list.maxCol, beside.maxCol),
     };
     const { from, to } = rowsOfList(grid, whole);
-    if ([list, beside].every(({ minRow, maxRow }) => minRow < from && maxRow >= to))
+    const firstData = Math.max(from, whole.minRow + 1);
+    if ([list, beside].every(({ minRow, maxRow }) => minRow < firstData && maxRow >= to))
       return acrossEmptyColumns(grid, whole);
   }
   return list;
