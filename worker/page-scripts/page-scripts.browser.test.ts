@@ -440,21 +440,34 @@ async function enterAndChange(script: string, isNewCode = true): Promise<void> {
 
 const changeCode = (at = Date.now() + 1) => page.addScriptTag({ url: `/menu.js?t=${at}` });
 const isErrorTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
-const waitForQuestion = (isLacking: boolean) =>
+/** Of the entries that the user misses, one must have this text. */
+const waitForLoss = (text = "") =>
   panel.waitForFunction(
-    `received.some((one) => one.type === "morvint-page-lacks-entries" && Boolean(one.question) === ${isLacking})`,
+    `received.some(({ examples = [] }) => examples.some((one) => one.includes("${text}")))`,
   );
-async function answer(isWanted: boolean): Promise<void> {
-  const copy = await panel.evaluate<number>(
-    "received.findLast(({ question }) => question).question.copy",
-  );
+const waitForNoLoss = () =>
+  panel.waitForFunction("received.some(({ examples }) => examples?.length === 0)");
+
+async function listCopies() {
+  await post({ type: "morvint-list-copies" });
+  return (await next("morvint-page-has-copies")).copies;
+}
+
+/** As the user finds them under "Earlier Entries". */
+async function bringBack(text: string): Promise<void> {
+  const { copy } = (await listCopies()).find(({ example }) => example.includes(text))!;
   await panel.evaluate("received.splice(0)");
-  await post({ type: "morvint-answer-lost-entries", copy, isWanted });
+  await post({ type: "morvint-bring-copy-back", copy });
 }
 
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
   ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],
+  [
+    "never reads them where the user goes within the app",
+    "onclick = function commitHookEffectListMount() { save([]); }",
+    "[]",
+  ],
   [
     "takes them for another form, and the user adds one",
     "read(); onclick = () => save([{ name: 'Emil' }])",
@@ -466,28 +479,25 @@ test.each([
   async (_, script, saved, added?: string) => {
     await enterAndChange(script);
     expect(await readOrders()).toBe(saved);
-    await waitForQuestion(true);
+    await waitForLoss("Anna");
+    await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
     // Another file of the same change, such as its styles.
     const code = Date.now() + 1;
     await changeCode(code);
     const reloaded = page.waitForNavigation();
-    await answer(true);
+    await bringBack("Ben");
     await reloaded;
     expect(await readOrders()).toBe(people);
+    // What he has entered beside that since then stays.
+    expect(await page.evaluate("localStorage.notes")).toBe("Call Ida");
     expect(await panel.evaluate(isErrorTold)).toBe(false);
     await panel.evaluate("received.splice(0)");
-    const { question } = await next("morvint-page-lacks-entries");
-    expect(question?.example).toBe(added);
+    const { examples } = await next("morvint-page-lacks-entries");
+    expect(examples).toEqual(added ? [added] : []);
     await changeCode(code);
     await page.evaluate(`localStorage.setItem("orders", "[]")`);
     await panel.waitForFunction(isErrorTold);
-    // Another "Yes" would be in vain.
-    const isAsked = "received.some(({ question }) => question && !question.isOtherForm)";
-    expect(await panel.evaluate(isAsked)).toBe(false);
-    // Mended code can keep them.
-    await changeCode(code + 1);
-    await page.evaluate(`localStorage.setItem("theme", "dark")`);
-    await panel.waitForFunction(isAsked);
+    await waitForLoss("Anna");
   },
 );
 
@@ -514,21 +524,20 @@ test.each([
     "save(read()); onclick = () => save([{ name: 'Emil' }])",
     '[{"name":"Emil"}]',
   ],
-])("the user is not asked about his entries when %s", async (_, script, saved = people) => {
+])("the user is told of no loss when %s", async (_, script, saved = people) => {
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
   // The page judges its code only after a moment.
   await page.evaluate("new Promise((isOver) => setTimeout(isOver, 3000))");
-  await post({ type: "morvint-list-copies" });
-  await next("morvint-page-has-copies");
-  expect(await panel.evaluate("received.find(({ question }) => question)")).toBeUndefined();
+  await listCopies();
+  expect(await panel.evaluate("received.find(({ examples }) => examples?.[0])")).toBeUndefined();
   // The next tests have the same storage.
   await page.evaluate("delete localStorage.others");
 });
 
-test("the user is not asked about what he has deleted himself, nor again about what he does not miss", async () => {
+test("the user is not told of what he has deleted himself, nor twice of the same list", async () => {
   await enterAndChange("const all = read(); save([]); save(all)");
-  await waitForQuestion(false);
+  await waitForNoLoss();
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
   // The page judges the code before the user changes something, and may not leave before that.
@@ -538,13 +547,14 @@ test("the user is not asked about what he has deleted himself, nor again about w
     await page.goto(page.url());
     await changeCode(code);
     await page.evaluate(`localStorage.setItem("orders", '${entries}')`);
-    await waitForQuestion(isLacking);
+    await (isLacking ? waitForLoss() : waitForNoLoss());
   };
   const code = Date.now() + 1;
   await begin('[{"name":"Ben"}]', false);
   await begin('["Storm"]', true);
-  await answer(false);
-  await waitForQuestion(false);
+  await panel.evaluate("received.splice(0)");
+  await post({ type: "morvint-user-knows-losses" });
+  await waitForNoLoss();
   // Such as the news of each day.
   await begin('["Harvest"]', false);
   // A plan begins anew each day.
@@ -561,11 +571,8 @@ test("the user may have each earlier copy back, also of what is no list, and the
     ["Example", "0"],
   ] as const) {
     await panel.evaluate("received.splice(0)");
-    await post({ type: "morvint-list-copies" });
-    const { copies } = await next("morvint-page-has-copies");
-    const { copy } = copies.find((one) => one.example.includes(example))!;
     const reloaded = page.waitForNavigation();
-    await post({ type: "morvint-bring-copy-back", copy });
+    await bringBack(example);
     await reloaded;
     expect(await page.evaluate("localStorage.visits")).toBe(visits);
   }
@@ -579,9 +586,7 @@ test("a page that shows other entries goes on with what the user has typed", asy
     `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
       received.push({ ...data, type: "fields" })`,
   );
-  await post({ type: "morvint-list-copies" });
-  const { copies } = await next("morvint-page-has-copies");
-  await post({ type: "morvint-bring-copy-back", copy: copies[0]!.copy });
+  await bringBack("Anna");
   await panel.waitForFunction("received.some(({ type, goesOn }) => type === 'fields' && goesOn)");
 });
 
@@ -615,9 +620,7 @@ test("the oldest copies make room for new ones", async () => {
     }
   })()`);
   await begin(4);
-  await post({ type: "morvint-list-copies" });
-  const { copies } = await next("morvint-page-has-copies");
-  expect(copies.map(({ example }) => example)).toEqual(["visits: 3"]);
+  expect((await listCopies()).map(({ example }) => example)).toEqual(["visits: 3"]);
 });
 
 test("what React's second run of the effects reads is what the page began with", async () => {
@@ -632,6 +635,7 @@ test.each([
   [
     "changed as a page began to which the user has gone within the app",
     `onclick = function commitHookEffectListMount() {
+      save(read());
       save(read().map(({ name }) => ({ name: name + "!" })));
       if (!localStorage.getItem("stock")) localStorage.setItem("stock", '["Chairs","Tents"]');
     }`,
@@ -658,7 +662,7 @@ test.each([
   await expect.poll(() => page.evaluate(isLeft)).toBe(false);
 });
 
-test("an undo offers what was entered in a form that its code may not know, and a redo returns it", async () => {
+test("an undo names what was entered in a form that its code may not know, and a redo returns it", async () => {
   const enter = async (entries: unknown) => {
     await page.click("text=First");
     await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
@@ -686,24 +690,25 @@ test("an undo offers what was entered in a form that its code may not know, and 
       })
       .toEqual(entries);
   };
-  const waitForOffer = () =>
-    panel.waitForFunction(`received.some(({ question }) => question?.isOtherForm)`);
   await expectAfter(0, false, former);
-  for (const entries of [later, former]) {
-    await waitForOffer();
-    await answer(true);
+  await waitForLoss("Eva");
+  for (const [text, entries] of [
+    ["Eva", later],
+    ["Anna", former],
+  ] as const) {
+    await bringBack(text);
     await expect.poll(readClients).toEqual(entries);
   }
   await expectAfter(1, true, later);
   await expectAfter(2, false, former);
-  await waitForOffer();
+  await waitForLoss("Eva");
   const withEmil = [...former, { id: 3, name: "Emil" }];
   await enter(withEmil);
   // Also when he has entered nothing since the last step: each one takes something out of his sight.
   for (const step of [3, 4, 5]) {
     const isRedo = step !== 4;
     await expectAfter(step, isRedo, isRedo ? later : withEmil);
-    await waitForOffer();
+    await waitForLoss(isRedo ? "Emil" : "Eva");
   }
 });
 
@@ -733,7 +738,7 @@ test("what the user has added to the examples of another list stays there after 
   await save(ideas);
   await panel.evaluate("received.splice(0)");
   await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-  await waitForQuestion(false);
+  await waitForNoLoss();
   expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
 });
 
@@ -742,7 +747,7 @@ test.each([
   ["ticked and moved", "[{ ...ben, isPaid: true }]", true],
 ])(
   "an undo brings back what the user has %s into a list that its code does not know",
-  async (_, paid, isAsked) => {
+  async (_, paid, isTold) => {
     const since = Date.now();
     await enterAndChange("");
     await page.evaluate(`(([anna, ben]) => {
@@ -753,7 +758,7 @@ test.each([
     await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
     await expect.poll(readOrders).toBe(people);
     expect(await page.evaluate("localStorage.getItem('paid')")).toBeNull();
-    await waitForQuestion(isAsked);
+    await (isTold ? waitForLoss("Ben") : waitForNoLoss());
   },
 );
 
@@ -859,7 +864,7 @@ test("a restore keeps what the user has entered since, though code that was undo
 test.each([
   ["", false],
   [", nor when he had it back after the undo", true],
-])("a redo asks about no former form of what the user sees again%s", async (_, isWanted) => {
+])("a redo names no former form of what the user sees again%s", async (_, isWanted) => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const later = '[{"person":"Anna"},{"person":"Ben"},{"person":"Emil"}]';
@@ -873,11 +878,10 @@ test.each([
         return readOrders();
       })
       .toBe(isRedo ? later : people);
-    await waitForQuestion(!isRedo);
+    await (isRedo ? waitForNoLoss() : waitForLoss("Emil"));
     if (isRedo || !isWanted) continue;
-    await answer(true);
+    await bringBack("Emil");
     await expect.poll(readOrders).toBe(later);
-    await waitForQuestion(true);
   }
 });
 
@@ -894,11 +898,11 @@ test("the code to which a look at another version returns finds the entries in i
   await expect.poll(readOrders).toBe(people);
 });
 
-test("a restore offers what was entered before it, and during a look at that version", async () => {
+test("a restore names what was entered before it, and during a look at that version", async () => {
   const since = Date.now();
   const save = (entries: unknown) =>
     page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(entries)}')`);
-  // The question names what he has entered, and not what the code has made of the others.
+  // Named is what he has entered, and not what the code has made of the others.
   await enterAndChange("save(read().map(({ name }) => ({ person: `Dr. ${name}` })))");
   await save([{ person: "Dr. Anna" }, { person: "Dr. Ben" }, { person: "Emil" }]);
   const at = Date.now();
@@ -909,12 +913,9 @@ test("a restore offers what was entered before it, and during a look at that ver
   await save([...withoutNames, { name: "Ida" }]);
   await post({ type: "morvint-code-went-back", since, isRedo: false, at });
   await expect.poll(readOrders).toBe(people);
-  for (const example of ["Emil", "Ida"]) {
-    await panel.waitForFunction(
-      `received.some(({ question }) => question?.example === "${example}")`,
-    );
-    await answer(false);
-  }
+  await expect
+    .poll(() => panel.evaluate("received.findLast(({ examples }) => examples)?.examples"))
+    .toEqual(["Emil", "Ida"]);
 });
 
 test("a page of Next loads its entries anew with changed code, once the user has no draft there", async () => {
@@ -932,7 +933,7 @@ test("a page of Next loads its entries anew with changed code, once the user has
   await page.click("text=First");
   await page.waitForFunction("!window.isFormer");
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  await waitForQuestion(true);
+  await waitForLoss();
 });
 
 test("an update of a window saves nothing over what the user has entered in another one", async () => {

@@ -114,16 +114,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
-  /** The app's code has replaced what the user has entered there, such as the example, and he may miss it. */
-  message(["morvint-page-lacks-entries"], {
-    question: z
-      .object({
-        ...keptCopy,
-        /** Other code has left it, in a form that this one may not know. */
-        isOtherForm: z.boolean(),
-      })
-      .optional(),
-  }),
+  /** What the user has entered there and no longer has, though he has not changed it himself: one entry of each list. */
+  message(["morvint-page-lacks-entries"], { examples: z.array(z.string()) }),
   message(["morvint-page-has-copies"], { copies: z.array(z.object(keptCopy)) }),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
@@ -215,7 +207,7 @@ export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
   | ({ type: "morvint-code-went-back" } & CodeReturn)
-  | { type: "morvint-answer-lost-entries"; copy: number; isWanted: boolean }
+  | { type: "morvint-user-knows-losses" }
   | { type: "morvint-list-copies" }
   | { type: "morvint-bring-copy-back"; copy: number }
   | ({ type: "morvint-fill-fields" } & Omit<TypedPage, "url" | "goesOn">)

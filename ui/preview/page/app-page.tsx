@@ -18,7 +18,7 @@ import {
 } from "#ui/shared/preview/state.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
-import { useLostEntries } from "./use-lost-entries.ts";
+import { EarlierEntries } from "./earlier-entries.tsx";
 import { usePageReports } from "./use-page-reports.ts";
 import { noteFocusOf } from "./use-typed-fields.ts";
 
@@ -122,7 +122,7 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
-  useLostEntries(isVersionCheckedOut(useVersionPreview(appId).state));
+  const isLooking = isVersionCheckedOut(useVersionPreview(appId).state);
 
   useLayoutEffect(() => {
     const shownAt = performance.now();
@@ -173,6 +173,7 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
         className={cn("block size-full scheme-light", isDrawn && "bg-on-picture")}
       />
       <VisualEditor appId={appId} />
+      <EarlierEntries isLooking={isLooking} />
     </>
   );
 }

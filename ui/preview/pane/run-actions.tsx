@@ -1,4 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
+import { useSetAtom } from "jotai";
 import { useState } from "react";
 import {
   CircleStop,
@@ -19,7 +20,7 @@ import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { EarlierEntries } from "./earlier-entries.tsx";
+import { areEarlierEntriesOpenAtom } from "#ui/shared/preview/state.ts";
 
 /** The right end of the toolbar. In a narrow one, some of it moves into the menu. */
 export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boolean }) {
@@ -30,7 +31,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
   const url = useAppPreviewUrl(appId);
   const isCloud = url?.mode === "cloud";
   const [isClearing, setClearing] = useState(false);
-  const [isBringingBack, setBringingBack] = useState(false);
+  const openEarlierEntries = useSetAtom(areEarlierEntriesOpenAtom);
 
   const openInBrowser = useMutation({
     mutationFn: async () => {
@@ -123,7 +124,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
           icon={<History />}
           description={t("preview.earlierEntriesDescription")}
           disabled={!url}
-          onClick={() => setBringingBack(true)}
+          onClick={() => openEarlierEntries(true)}
         >
           {t("preview.earlierEntries")}
         </MenuItem>
@@ -145,7 +146,6 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
           </MenuItem>
         )}
       </Menu>
-      <EarlierEntries isOpen={isBringingBack} onClose={() => setBringingBack(false)} />
       <ConfirmDialog
         isOpen={isClearing}
         title={t("preview.pane.clearDataQuestion")}

@@ -14,6 +14,9 @@ export const previewIframeElementAtom = atom<HTMLIFrameElement | null>(null);
 /** The selected app has a new page, of which nothing can be seen yet. */
 export const isPreviewPageLoadingAtom = atom(false);
 
+/** Whether the user chooses from what the app had stored at other times. */
+export const areEarlierEntriesOpenAtom = atom(false);
+
 /** The component that is open in the visual editor, and where the page shows it. */
 export const visualEditingComponentAtom = atom<SelectedComponent | null>(null);
 export const visualEditingCoordinatesAtom = atom<ComponentBox | null>(null);

@@ -1,13 +1,6 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { type Copies, type Kept, type Period, periodOf, readStorage } from "./kept-entries.ts";
-import {
-  describeLost,
-  findAdded,
-  hasMovedTo,
-  hasOtherForm,
-  losesEntries,
-  standsIn,
-} from "./list-loss.ts";
+import { describeGone, findAdded, hasMovedTo, hasOtherForm, losesEntries } from "./list-loss.ts";
 
 /** Null where the name was not there. */
 export type Change = Record<string, string | null>;
@@ -45,13 +38,10 @@ export async function followCode(
   const former = await copies.read(between[0]?.copies[0]);
   const left = await copies.read(next.copies[0]);
   if (!former || !left) return {};
-  // What the replaced code has lost is judged anew.
-  kept.questions = kept.questions.filter(({ isOtherForm }) => isOtherForm);
 
   const isNew = (key: string) => former[key] === undefined;
   const hasMoved = (from: string, to: string) =>
     !isNew(from) && isNew(to) && hasMovedTo(former[from]!, left[from] ?? "", left[to]!);
-  const hasMade = between.some(({ made }) => made);
   const change: Change = {};
   const replaced: string[] = [];
   for (const key of Object.keys({ ...former, ...left })) {
@@ -70,27 +60,18 @@ export async function followCode(
     if (stays || old === last) continue;
     // So the opposite brings it back.
     returned.push(key);
-    if (!isOfUser || (isMoved && !findAdded(JSON.stringify(Object.values(former)), last))) continue;
-    next.byUser.push(key);
-    // After a redo he sees again what he has entered in its code, and misses no former form of that.
-    if (hasMade || !standsIn(last ?? "", [old ?? ""])) replaced.push(key);
+    if (isOfUser && (!isMoved || findAdded(JSON.stringify(Object.values(former)), last)))
+      replaced.push(key);
   }
-  // What stands in the form of this code again, he misses in no other one.
-  const missed = await Promise.all(
-    kept.questions.map(async ({ copy, keys }) => {
-      const entries = (await copies.read(copy)) ?? {};
-      return keys.some((key) => !standsIn(entries[key] ?? "", [change[key] ?? ""]));
-    }),
-  );
-  kept.questions = kept.questions.filter((_, n) => missed[n]);
-  const user = between.find(({ byUser }) => replaced.some((key) => byUser.includes(key)));
-  await offer(kept, copies, { copy: next.copies[0]!, keys: replaced, change, user });
+  next.byUser.push(...replaced);
+  kept.losses = kept.losses.filter(({ isOfCode }) => !isOfCode);
+  const { made } = between.find((period) => period.made) ?? {};
+  await noteLosses(kept, copies, { copy: next.copies[0]!, keys: replaced, change, made });
   // He has looked at the version which he restores, and entered something there.
-  const seen = periods.slice(now).find(({ made }) => made);
+  const seen = periods.slice(now).find((period) => period.made);
   if (seen) {
-    const keys = seen.byUser.filter((key) => present[key] !== left[key]);
     const copy = await copies.add(periods.at(-1)!, present);
-    await offer(kept, copies, { copy, keys, change, user: seen });
+    await noteLosses(kept, copies, { copy, keys: seen.byUser, change, made: seen.made });
   }
   return change;
 }
@@ -106,30 +87,29 @@ function listChangedByCode(periods: Period[], since: number): Set<string> {
   return before.at(-1)!;
 }
 
-interface Offer {
+interface Replaced {
   copy: number;
+  /** The names under which the user has entered something. */
   keys: string[];
   /** What replaces it. */
   change: Change;
-  /** When the user first entered something there. */
-  user: Period | undefined;
+  /** What stood there before he did. */
+  made: number | undefined;
 }
 
-/** Asks the user whether he wants what he has entered there in place of what he sees from now on. */
-export async function offer(
+/** The user is told what he has entered and does not see any more. */
+export async function noteLosses(
   kept: Kept,
   copies: Copies,
-  { copy, keys: all, change, user }: Offer,
+  { copy, keys, change, made }: Replaced,
 ): Promise<void> {
   const entries = (await copies.read(copy)) ?? {};
-  const made = await copies.read(user?.made);
-  const keys = all.filter((key) =>
-    findAdded((made ? made[key] : change[key]) ?? null, entries[key] ?? null),
-  );
-  const [key] = keys;
-  if (key === undefined) return;
-  // It names what he has entered, and not what code has made of the others.
-  const known = JSON.stringify([change[key], made?.[key]]);
-  const example = describeLost(entries[key]!, known);
-  kept.questions.push({ copy, keys, example, isOtherForm: true });
+  const madeOf = await copies.read(made);
+  const lists = Object.values(entries);
+  const now = Object.values({ ...entries, ...change }).filter((value) => value !== null);
+  const before = madeOf && Object.values(madeOf);
+  for (const key of new Set(keys)) {
+    const example = describeGone(entries[key] ?? "", { lists, now, before });
+    if (example) kept.losses.push({ copy, key, example });
+  }
 }

@@ -24,7 +24,7 @@ export interface Period {
   byCode: string[];
   /** Those under which the user has. */
   byUser: string[];
-  /** Those whose former entries he does not miss. */
+  /** Those of whose loss he knows. */
   notMissed: string[];
   /** Those whose former entries he has told to bring back. */
   wanted: string[];
@@ -40,20 +40,19 @@ export interface Period {
   };
 }
 
-/** Entries that the user may want back. */
-export interface Question {
+/** What the user had under a name, and has no more without his doing. */
+interface Loss {
   copy: number;
-  keys: string[];
+  key: string;
   example: string;
-  /** Other code has left them, in a form that this one may not know. */
-  isOtherForm: boolean;
-  /** The change of the code that has lost them again after he has wanted them back. */
-  vainAt?: number;
+  /** New code has lost it as it began, so an undo brings it back. */
+  isOfCode?: boolean;
 }
 
 export interface Kept {
   periods: Period[];
-  questions: Question[];
+  /** Of which he does not know yet. */
+  losses: Loss[];
   /** The names under which the app goes on saving by itself, whatever its code, as a running clock does. */
   ongoing?: string[];
   /** The copy of what a page has found whose code may still lose some of it. */
@@ -153,10 +152,10 @@ export class Copies {
       .toSorted((one, other) => other.copy - one.copy);
   }
 
-  async dropOthers({ periods, questions }: Kept): Promise<void> {
+  async dropOthers({ periods, losses }: Kept): Promise<void> {
     const known = new Set([
       ...periods.flatMap(({ copies, made }) => [...copies, made]),
-      ...questions.map(({ copy }) => copy),
+      ...losses.map(({ copy }) => copy),
     ]);
     let total = 0;
     for (const { copy, length } of await this.#list()) {
@@ -189,8 +188,8 @@ export async function changeKept(
   try {
     await navigator.locks.request(name, () => changeLocked(change));
   } catch (error) {
-    if ((error as Error).name !== "QuotaExceededError") throw error;
-    // The disk is full. The app goes on without copies.
+    if (!(error instanceof DOMException)) throw error;
+    // The disk is full, or the user has just cleared the app's data. The app goes on without copies.
     waiting.length = 0;
   }
 }
@@ -198,8 +197,8 @@ export async function changeKept(
 async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<void> {
   const cache = await openCache();
   const copies = new Copies(cache);
-  const former = (await (await cache.match(address))?.text()) ?? '{"periods":[],"questions":[]}';
-  const kept = JSON.parse(former) as Kept;
+  const former = (await (await cache.match(address))?.text()) ?? "{}";
+  const kept: Kept = { periods: [], losses: [], ...(JSON.parse(former) as Partial<Kept>) };
   const notes = [...waiting];
   for (const one of notes) {
     const { at, key, entries } = one;

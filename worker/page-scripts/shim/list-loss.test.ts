@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeLost, findAdded, hasOtherForm, lacksEntries, losesEntries } from "./list-loss.ts";
+import { describeGone, describeLost, findAdded, hasOtherForm, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -136,31 +136,49 @@ test.each([
   expect(hasOtherForm(Object.assign({}, items), Object.assign({}, value))).toBe(isOther);
 });
 
-test("an entry that code has left out is missing until it is there again, whatever the user adds", () => {
-  const toText = (...names: string[]) => JSON.stringify(names.map((name) => ({ name })));
-  const former = toText("Anna", "Ben", "Carl");
-  expect(lacksEntries(former, toText("Anna", "Ben", "Dora", "Emil"))).toBe(true);
-  expect(lacksEntries(former, toText("Anna", "Ben", "Carl", "Emil"))).toBe(false);
+const [anna, ben, emil] = ["Anna", "Ben", "Emil"].map((name) => ({ name, price: 30 }));
+const [annaNow, benNow, emilNow] = [anna, ben, emil].map((one) => ({ who: one!.name, paid: true }));
+
+test.each([
+  ["what he has added", [anna, ben, emil], [[anna, ben]], [[anna, ben]], "Emil, 30"],
+  ["the same entry again", [anna, ben, ben], [[anna, ben]], [[anna, ben]], "Ben, 30"],
+  ["a tick", [anna, { ...ben, paid: true }], [[anna, ben]], [[anna, ben]], "Ben, 30"],
+  ["nothing that is in another list", [anna], [[], [ben, anna]], [[anna, ben]], undefined],
+  ["a name, first of all", [annaNow, emilNow, benNow], [[anna, ben]], [[anna, ben]], "Emil"],
+  ["a name that code has in another form", [annaNow, emilNow], [[anna, ben]], undefined, "Emil"],
+  [
+    "a name that stands elsewhere",
+    [
+      { id: "c17988", who: "Emil" },
+      { to: "c17988", price: 77 },
+    ],
+    [[{ who: "Emil" }]],
+    [],
+    "Emil, 77",
+  ],
+  ["nothing that has another form now", [annaNow, benNow], [[anna, ben]], undefined, undefined],
+])("tells what the user has no more: %s", (_, former, lists, before, example) => {
+  const toTexts = (all: unknown[]) => all.map((list) => JSON.stringify(list));
+  const list = JSON.stringify(former);
+  const now = toTexts(lists);
+  expect(describeGone(list, { lists: [list], now, before: before && toTexts(before) })).toBe(
+    example,
+  );
 });
 
 test("orders that point to customers in another list are there, and others of the same customers are not", () => {
   const toText = (all: unknown) => JSON.stringify(all);
   const loses = (value: unknown, ...others: unknown[]) =>
-    [losesEntries, lacksEntries].map((isLost) =>
-      isLost(toText(orders), toText(value), others.map(toText)),
-    );
+    losesEntries(toText(orders), toText(value), others.map(toText));
   const linked = orders.map(({ customer, ...rest }) => ({
     ...rest,
     to: `7ac-${customer.length}`,
   }));
   const customers = ["Keisha", "Anil"];
-  expect(loses(linked)).toEqual([true, true]);
-  expect(loses(linked, customers)).toEqual([false, false]);
-  for (const change of [{ price: 100 }, { customer: "Example" }])
-    expect(
-      loses(
-        linked.map((order) => ({ ...order, ...change })),
-        customers,
-      ),
-    ).toContain(true);
+  expect(loses(linked)).toBe(true);
+  expect(loses(linked, customers)).toBe(false);
+  for (const change of [{ price: 100 }, { customer: "Example" }]) {
+    const changed = linked.map((order) => ({ ...order, ...change }));
+    expect(loses(changed, customers)).toBe(true);
+  }
 });

@@ -70,11 +70,6 @@ function addPointedTo(former: string, value: string, otherLists: string[]): stri
 export const losesEntries = (former: string, value: string, otherLists: string[] = []): boolean =>
   hasLessEntries(former, value) || areOthers(former, addPointedTo(former, value, otherLists));
 
-/** Whether some of them are still gone, though the user may have added as many others since. */
-export const lacksEntries = (former: string, value: string, otherLists: string[] = []): boolean =>
-  losesEntries(former, value, otherLists) ||
-  findLost(former, addPointedTo(former, value, otherLists)).length > 0;
-
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
   countEntries(value) < countEntries(former) &&
@@ -105,11 +100,13 @@ const partsIn = (stored: string): string[] =>
     entry && entry !== true ? [...wordsOf(entry), ...(String(entry).match(/\d+/g) ?? [])] : [],
   );
 
-/** What there is more often than before. */
-function findExtra(all: string[], former: string[]): string | undefined {
+/** Tells what there is more often than before. */
+function isExtraIn(former: string[]): (one: string) => boolean {
   const rest = Map.groupBy(former, (one) => one);
-  return all.find((one) => rest.get(one)?.pop() === undefined);
+  return (one) => rest.get(one)?.pop() === undefined;
 }
+
+const findExtra = (all: string[], former: string[]) => all.find(isExtraIn(former));
 
 /** Whether all that stood in it stands in these lists now, such as in an archive. */
 export const standsIn = (former: string, lists: string[]): boolean =>
@@ -128,16 +125,64 @@ export function hasMovedTo(former: string, value: string, other: string): boolea
 export const findAdded = (former: string | null, value: string | null): string | undefined =>
   findExtra(rowsIn(value), rowsIn(former));
 
-/** Without photos, of which nobody can read a word. */
-export const listTexts = (stored: string): string =>
-  textsIn(stored)
+/** Without photos, of which nobody can read a word. What is gone comes first. */
+export function listTexts(stored: string, value: string): string {
+  const gone = findLost(stored, value);
+  return [...new Set([...gone, ...textsIn(stored)])]
     .filter((text) => !String(text).startsWith("data:"))
     .join(", ");
+}
+
+const allRowsIn = (lists: string[]) => lists.flatMap((list) => rowsIn(list));
+
+/** Whether each entry of a list stands in one of these, as it was. */
+export const isIn = (former: string, lists: string[]): boolean =>
+  findExtra(rowsIn(former), allRowsIn(lists)) === undefined;
+
+/** By its id, the name of each entry to which others may point. Short ids are also amounts. */
+function listNames(lists: string[]): Map<unknown, Leaf> {
+  const names = new Map<unknown, Leaf>();
+  const visit = (stored: unknown) => {
+    const value = open(stored);
+    if (!isRecord(value)) return;
+    const { id } = value as { id?: string | number };
+    const name = entriesIn(value, true).find((one) => wordsOf(one).length > 0);
+    if (name !== undefined && String(id ?? "").length > 5) names.set(id, name);
+    for (const part of Object.values(value)) visit(part);
+  };
+  for (const list of lists) visit(list);
+  return names;
+}
 
 /**
- * One of the entries that are gone, and a whole one rather than a part of another: all that it has, without ids, photos
- * and times in milliseconds.
+ * One of the entries of a list that the user has made or changed since `before`, and that stand in none now. Where he has
+ * not, one of which a name is gone: code may have given all of them another form.
  */
+export function describeGone(
+  list: string,
+  { lists, now, before }: { lists: string[]; now: string[]; before?: string[] },
+): string | undefined {
+  const rows = rowsIn(list);
+  const present = allRowsIn(now);
+  const others = before && allRowsIn(before).filter(isExtraIn(present));
+  const own = others ? rows.filter(isExtraIn([...present, ...others])) : rows;
+  const known = new Set(now.flatMap(partsIn));
+  const judge = (row: string) => {
+    const names = entriesIn(JSON.parse(row), true).flatMap(wordsOf);
+    const parts = names.length > 0 ? names : partsIn(row);
+    const lost = parts.filter((part) => !known.has(part)).length;
+    return { row, lost, share: lost / parts.length };
+  };
+  // A whole one rather than a part of another.
+  const [gone] = own
+    .map(judge)
+    .toSorted((one, other) => other.share - one.share || other.lost - one.lost);
+  if (!gone || (gone.lost === 0 && !before)) return undefined;
+  const names = listNames(lists);
+  return describe(entriesIn(JSON.parse(gone.row), true).map((entry) => names.get(entry) ?? entry));
+}
+
+/** One of the entries that are gone, and a whole one rather than a part of another. */
 export function describeLost(former: string, value: string): string {
   const lost = findLost(former, value);
   const unseen = new Set(lost);
@@ -154,12 +199,17 @@ export function describeLost(former: string, value: string): string {
     rows.findLast((row) => row.some((entry) => entry === own)) ??
     rows.find((row) => row.some((entry) => !known.has(entry))) ??
     rows[0] ?? [former];
-  const isReadable = (entry: Leaf) =>
-    entry &&
-    entry !== true &&
-    !(typeof entry === "number" && entry > 1e11) &&
-    !String(entry).startsWith("data:");
-  const text = gone.filter(isReadable).join(", ");
+  return describe(gone);
+}
+
+/** All that an entry has, without ids, photos and times in milliseconds. */
+function describe(entry: Leaf[]): string {
+  const isReadable = (one: Leaf) =>
+    one &&
+    one !== true &&
+    !(typeof one === "number" && one > 1e11) &&
+    !String(one).startsWith("data:");
+  const text = entry.filter(isReadable).join(", ");
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
 

@@ -1,6 +1,6 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import { type Change, followCode, offer } from "./code-return.ts";
+import { type Change, followCode, noteLosses } from "./code-return.ts";
 import { moduleLoads } from "./hot-updates.ts";
 import {
   changeKept,
@@ -8,9 +8,7 @@ import {
   type Kept,
   type Note,
   note,
-  type Period,
   periodOf,
-  type Question,
   readStorage,
 } from "./kept-entries.ts";
 import {
@@ -19,8 +17,8 @@ import {
   describeLost,
   hasEntries,
   hasSeveral,
+  isIn,
   listTexts,
-  lacksEntries,
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
@@ -60,12 +58,14 @@ function loadAnewAfterDraft(): void {
  * A published app may do with the browser's storage what it wants, and so may this one. Only where its code was changed,
  * what the user has entered may be gone by that: the new code may begin with an empty list, or an undo may bring back
  * code that does not know the form of his entries. So all that stands there is copied before changed code first changes
- * it, and whenever a page begins. The user can have each copy back. Where new code has lost entries, the panel asks him.
+ * it, and whenever a page begins. The user can have each copy back. Where new code has lost entries, the panel tells him.
  */
 export function keepStoredLists(): void {
   let usedAt = -1;
-  /** What the page has read since the user last did something, and when he did it where it had been read before. */
+  /** What the page has read since the user last did something. */
   const newlyRead = new Set<string>();
+  /** When the page has last read or saved something, and when the user did something after that. */
+  const knownAt = new Map<string, number>();
   const shownAt = new Map<string, number>();
   // A chosen file, which may be a list of customers, comes long after the click. Other fields also tell of a change when
   // an update takes them out of the page.
@@ -76,7 +76,8 @@ export function keepStoredLists(): void {
         const isUse = type !== "change" || (target as HTMLInputElement).type === "file";
         if (!isTrusted || !isUse) return;
         usedAt = performance.now();
-        for (const key of newlyRead) shownAt.set(key, usedAt);
+        const updated = updatedAt();
+        for (const [key, at] of knownAt) if (at > updated) shownAt.set(key, usedAt);
         newlyRead.clear();
       },
       true,
@@ -98,14 +99,14 @@ export function keepStoredLists(): void {
   /** What stood there before a list was replaced of which the user may have seen none. */
   let replaced: Note | undefined;
 
+  /** Whether the user has done something while this code knew what stands there. */
+  const isShown = (key: string) => shownAt.get(key)! > updatedAt();
   /**
    * Nobody deletes what he has not seen: a page to which he has gone within the app may begin by losing it. Or new code
    * shows none of the entries, and saves that only with the first one that he adds.
    */
-  const losesUnseen = (key: string, former: string, value: string) => {
-    const isUnseen = newlyRead.has(key) && !(shownAt.get(key)! > updatedAt());
-    return isUnseen ? losesEntries(former, value) : beginsAnew(former, value);
-  };
+  const losesUnseen = (key: string, former: string, value: string) =>
+    newlyRead.has(key) && !isShown(key) ? losesEntries(former, value) : beginsAnew(former, value);
 
   const noteChange = (key: string, value: string | null) => {
     const former = read(key);
@@ -114,12 +115,17 @@ export function keepStoredLists(): void {
     if (at !== begunAt) begin(at);
     const isFirst = !saved.has(key);
     saved.add(key);
+    knownAt.set(key, performance.now());
     if (former === value) return;
     const isUsed = usedAt > updatedAt();
     if (isUsed && timer) judge();
     // A page to which he has gone within the app may begin by changing entries, such as all prices. What it adds may be
     // his: a link may add what it stands beside. That is one entry, and not all with which a list begins.
-    const isOfPage = isUsed && isFirst && newlyRead.has(key) && isComponentRun();
+    const isOfPage =
+      isUsed &&
+      !isShown(key) &&
+      (newlyRead.has(key) || !hasEntries(value ?? "")) &&
+      isComponentRun();
     const isAdded =
       countEntries(value ?? "") > countEntries(former ?? "") &&
       !(former === null && hasSeveral(value ?? ""));
@@ -142,7 +148,7 @@ export function keepStoredLists(): void {
       noteOnce(`ongoing ${key}`, () => ({ at, key, isOfCode, isOngoing: true }));
     // Later, an app that nobody uses does its own work, such as to take away old orders.
     if (isOfCode && isBeginning()) judgeLater();
-    if (isUsed && isFirst && former && value && (isOfPage || losesUnseen(key, former, value))) {
+    if (isUsed && former && value && (isOfPage || (isFirst && losesUnseen(key, former, value)))) {
       replaced = note({ at, entries: readStorage(), key, isOfCode: true, isBack });
       judgeLater();
     }
@@ -200,6 +206,7 @@ export function keepStoredLists(): void {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
     newlyRead.add(key);
+    knownAt.set(key, performance.now());
     const first = known.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (known.size === 0) queueMicrotask(() => known.clear());
@@ -244,43 +251,42 @@ export function keepStoredLists(): void {
       kept.unjudged = replaced?.copy;
       const entries = (at > 0 && (await copies.read(copy))) || {};
       const { notMissed, wanted } = periodOf(kept, at);
-      const changed = Object.keys(entries).filter(
-        (key) => !notMissed.includes(key) && entries[key] !== present[key],
-      );
       const all = Object.values(present);
       const made = Object.keys(present).filter((key) => entries[key] !== present[key]);
-      const lost = changed.filter(
+      const lost = Object.keys(entries).filter(
         (key) =>
+          !notMissed.includes(key) &&
+          entries[key] !== present[key] &&
           losesEntries(entries[key]!, present[key] ?? "", all) &&
           !standsIn(
             entries[key]!,
             made.map((other) => present[other]!),
           ),
       );
-      // Another "Yes" would be in vain until the code has changed again.
       const again = lost.find((key) => wanted.includes(key));
       if (again !== undefined) reportError(describeLoss(again));
-      const [key] = lost;
-      if (key !== undefined) {
+      for (const key of lost) {
         const example = describeLost(entries[key]!, present[key] ?? "");
-        const vainAt = again === undefined ? undefined : kept.periods.at(-1)?.at;
-        // Before what is offered: the code may lose that, too.
-        kept.questions.unshift({ copy: copy!, keys: changed, example, isOtherForm: false, vainAt });
+        kept.losses.push({ copy: copy!, key, example, isOfCode: true });
       }
-      await ask(kept, copies);
+      // Some code begins a list anew each day.
+      notMissed.push(...lost);
+      await tellOfLosses(kept, copies);
     });
   };
 
   /** The page would tell it anew each time. */
   let told = "";
-  const ask = async (kept: Kept, copies: Copies) => {
-    const open = await Promise.all(kept.questions.map((one) => isOpen(one, copies)));
-    kept.questions = kept.questions.filter((_, n) => open[n]);
-    const question = kept.questions.find(({ vainAt }) => vainAt !== kept.periods.at(-1)?.at);
-    const next = JSON.stringify(question ?? null);
-    // A window that the app has opened has no panel, and the next page asks itself.
+  const tellOfLosses = async (kept: Kept, copies: Copies) => {
+    const present = Object.values(readStorage());
+    const copiesOfLost = await Promise.all(kept.losses.map(({ copy }) => copies.read(copy)));
+    // Some may be there again, as by a redo.
+    kept.losses = kept.losses.filter(({ key }, n) => !isIn(copiesOfLost[n]?.[key] ?? "", present));
+    const examples = [...new Set(kept.losses.map(({ example }) => example))];
+    const next = JSON.stringify(examples);
+    // A window that the app has opened has no panel, and the next page tells it itself.
     if (told !== next && window.parent !== window && !isLeaving)
-      postToPanel({ type: "morvint-page-lacks-entries", question });
+      postToPanel({ type: "morvint-page-lacks-entries", examples });
     told = next;
   };
 
@@ -295,7 +301,7 @@ export function keepStoredLists(): void {
       }
       // The next page begins with it.
       if (isLeaving) kept.unjudged = undefined;
-      else await ask(kept, copies);
+      else await tellOfLosses(kept, copies);
     });
     if (!isLeaving) return;
     setItem.call(localStorage, returnedName, "");
@@ -306,15 +312,10 @@ export function keepStoredLists(): void {
   onPanelMessages({
     "morvint-code-went-back": (codeReturn) =>
       void giveBack((kept, copies) => followCode(kept, copies, codeReturn)),
-    "morvint-answer-lost-entries": ({ copy, isWanted }) =>
-      void giveBack(async (kept, copies) => {
-        const question = kept.questions.find((one) => one.copy === copy);
-        if (!question) return {};
-        const { keys, isOtherForm } = question;
-        kept.questions = kept.questions.filter((one) => one !== question);
-        const period = periodOf(kept, changedAt());
-        if (!isOtherForm) period[isWanted ? "wanted" : "notMissed"].push(...keys);
-        return isWanted ? exchange(kept, copies, period, question) : {};
+    "morvint-user-knows-losses": () =>
+      void changeKept((kept, copies) => {
+        kept.losses = [];
+        return tellOfLosses(kept, copies);
       }),
     "morvint-list-copies": () =>
       void changeKept(async (kept, copies) =>
@@ -326,48 +327,36 @@ export function keepStoredLists(): void {
         if (!entries) return {};
         const present = readStorage();
         const period = periodOf(kept, changedAt());
-        await copies.add(period, present);
+        const left = await copies.add(period, present);
+        // Beside the lists that he misses, he may have entered something since.
+        const missed = kept.losses.filter((one) => one.copy === copy).map(({ key }) => key);
+        const keys = missed.length > 0 ? missed : Object.keys({ ...present, ...entries });
+        const change = Object.fromEntries(keys.map((key) => [key, entries[key] ?? null]));
+        kept.losses = kept.losses.filter((one) => one.copy !== copy);
         // If the code loses them again, he is told why.
         period.notMissed = [];
-        period.wanted = Object.keys(entries).filter((key) => entries[key] !== present[key]);
-        const none = Object.fromEntries(Object.keys(present).map((key) => [key, null]));
-        return { ...none, ...entries };
+        period.wanted = keys.filter((key) => entries[key] !== present[key]);
+        const since = kept.periods.slice(
+          kept.periods.findIndex((one) => one.copies.includes(copy)),
+        );
+        const made = since.find((one) => one.made)?.made;
+        const ofUser = since.flatMap(({ byUser }) => byUser);
+        if (made) await noteLosses(kept, copies, { copy: left, keys: ofUser, change, made });
+        return change;
       }),
   });
   begin(changedAt());
 }
 
-/** The entries may be there again, as by a later change of the code. */
-async function isOpen({ copy, keys, isOtherForm }: Question, copies: Copies): Promise<boolean> {
-  const entries = (await copies.read(copy)) ?? {};
-  const present = readStorage();
-  return keys.some((key) => {
-    const [former, value] = [entries[key] ?? "", present[key] ?? ""];
-    return isOtherForm ? former !== value : lacksEntries(former, value, Object.values(present));
-  });
-}
-
-/** What the user has entered meanwhile is offered from now on. */
-async function exchange(kept: Kept, copies: Copies, period: Period, { copy, keys }: Question) {
-  const entries = await copies.read(copy);
-  if (!entries) return {};
-  const change = Object.fromEntries(keys.map((key) => [key, entries[key] ?? null]));
-  const present = await copies.add(period);
-  const first = kept.periods.findIndex(({ copies: all }) => all.includes(copy));
-  const since = kept.periods.slice(Math.max(first, 0));
-  const ofUser = keys.filter((key) => since.some(({ byUser }) => byUser.includes(key)));
-  await offer(kept, copies, { copy: present, keys: ofUser, change, user: undefined });
-  return change;
-}
-
 /** The newest first, without those that hold nothing else than the page. */
 async function listCopies({ periods }: Kept, copies: Copies) {
   const list = [];
+  const present = JSON.stringify(Object.values(readStorage()));
   for (const copy of new Set(periods.flatMap((period) => period.copies).toReversed())) {
     const entries = Object.entries((await copies.read(copy)) ?? {});
     const example = entries
-      .filter(([key, value]) => value !== read(key))
-      .map(([key, value]) => listTexts(value) || `${key}: ${value}`)
+      .filter(([key, value]) => value !== read(key) && /[\p{L}\p{N}]/u.test(value))
+      .map(([key, value]) => listTexts(value, present) || `${key}: ${value}`)
       .join(", ");
     if (example) list.push({ copy, example: example.slice(0, 150) });
   }

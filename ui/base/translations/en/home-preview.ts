@@ -353,10 +353,8 @@ export const preview = {
     pageLoadedAgain: "The page has been loaded again.",
     linkLedNowhere:
       "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
-    entriesGone:
-      "Entries that you had saved in the app are gone, such as “{{example}}”. Do you want them back?",
-    entriesInOtherForm:
-      "Your entries are kept in two forms, because the app's code has changed. The form that you don't see now has “{{example}}”. This code may not show it correctly. Do you want it instead? If not, you still find it under “Earlier Entries” in the preview's menu.",
+    entriesGone: "Some of your entries are gone or have changed",
+    entriesKept: "The app's code has changed since you entered them. You can bring them back.",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:
@@ -388,7 +386,7 @@ export const preview = {
     previewUrlUnavailable: "Preview URL is unavailable.",
     failedOpenCloudSandbox: "Failed to open cloud sandbox share link.",
     earlierEntriesHint:
-      "What the app had stored in the browser at other times. What it has now is kept here, too.",
+      "What the app had stored at other times. If you bring some of it back, what the app has now is kept here in its place.",
     noEarlierEntries: "There are none that differ from what the app has now.",
     bringBack: "Bring back",
     clearDataQuestion: "Clear this app's data?",

@@ -354,10 +354,9 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "La página se ha vuelto a cargar.",
     linkLedNowhere:
       "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
-    entriesGone:
-      "Han desaparecido datos que habías guardado en la aplicación, como «{{example}}». ¿Quieres recuperarlos?",
-    entriesInOtherForm:
-      "Tus datos están guardados de dos formas, porque el código de la aplicación ha cambiado. La que no ves ahora contiene «{{example}}». Es posible que este código no la muestre bien. ¿Quieres verla en lugar de la actual? Si no, la seguirás encontrando en «Entradas anteriores», en el menú de la vista previa.",
+    entriesGone: "Algunos de tus datos han desaparecido o han cambiado",
+    entriesKept:
+      "El código de la aplicación ha cambiado desde que los introdujiste. Puedes recuperarlos.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:
@@ -389,7 +388,7 @@ export const preview: Translation<typeof english> = {
     previewUrlUnavailable: "La URL de vista previa no está disponible.",
     failedOpenCloudSandbox: "No se pudo abrir el enlace para compartir del entorno en la nube.",
     earlierEntriesHint:
-      "Lo que la aplicación tenía guardado en el navegador en otros momentos. Lo que tiene ahora también se conserva aquí.",
+      "Lo que la aplicación tenía guardado en otros momentos. Si recuperas algo, lo que la aplicación tiene ahora se conserva aquí en su lugar.",
     noEarlierEntries: "No hay ninguna distinta de lo que la aplicación tiene ahora.",
     bringBack: "Recuperar",
     clearDataQuestion: "¿Borrar los datos de esta aplicación?",

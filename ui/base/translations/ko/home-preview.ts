@@ -343,9 +343,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "페이지를 다시 불러왔습니다.",
     linkLedNowhere:
       "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
-    entriesGone: "앱에 저장해 둔 항목이 사라졌습니다(예: “{{example}}”). 되돌릴까요?",
-    entriesInOtherForm:
-      "앱의 코드가 바뀌어 항목이 두 가지 형식으로 보관되어 있습니다. 지금 보이지 않는 쪽에는 “{{example}}” 항목이 있습니다. 이 코드는 그 형식을 제대로 표시하지 못할 수 있습니다. 지금 항목 대신 그쪽을 사용할까요? 사용하지 않아도 미리보기 메뉴의 “이전 항목”에서 찾을 수 있습니다.",
+    entriesGone: "일부 항목이 사라졌거나 바뀌었습니다",
+    entriesKept: "항목을 입력한 뒤 앱의 코드가 바뀌었습니다. 항목을 되돌릴 수 있습니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",
@@ -376,7 +375,7 @@ export const preview: Translation<typeof english> = {
     previewUrlUnavailable: "미리보기 URL을 사용할 수 없습니다.",
     failedOpenCloudSandbox: "클라우드 샌드박스 공유 링크를 열지 못했습니다.",
     earlierEntriesHint:
-      "앱이 다른 시점에 브라우저에 저장해 두었던 내용입니다. 지금 있는 내용도 여기에 보관됩니다.",
+      "앱이 다른 시점에 저장해 두었던 내용입니다. 하나를 되돌리면 앱에 지금 있는 내용이 대신 여기에 보관됩니다.",
     noEarlierEntries: "앱에 지금 있는 내용과 다른 항목이 없습니다.",
     bringBack: "되돌리기",
     clearDataQuestion: "이 앱의 데이터를 지울까요?",

@@ -352,10 +352,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "A página foi carregada de novo.",
     linkLedNowhere:
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
-    entriesGone:
-      "Registros que você havia salvado no aplicativo sumiram, como “{{example}}”. Quer recuperá-los?",
-    entriesInOtherForm:
-      "Seus registros estão guardados em duas formas, porque o código do aplicativo mudou. A que você não vê agora contém “{{example}}”. Talvez este código não a mostre corretamente. Quer vê-la no lugar da atual? Se não, ela continua em “Registros anteriores”, no menu da prévia.",
+    entriesGone: "Alguns dos seus registros sumiram ou mudaram",
+    entriesKept: "O código do aplicativo mudou depois que você os inseriu. Você pode recuperá-los.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",
@@ -386,7 +384,7 @@ export const preview: Translation<typeof english> = {
     previewUrlUnavailable: "A URL de prévia está indisponível.",
     failedOpenCloudSandbox: "Falha ao abrir o link compartilhável do sandbox na nuvem.",
     earlierEntriesHint:
-      "O que o app tinha guardado no navegador em outros momentos. O que ele tem agora também fica guardado aqui.",
+      "O que o app tinha guardado em outros momentos. Se você recuperar algo, o que o app tem agora fica guardado aqui no lugar.",
     noEarlierEntries: "Não há nenhum diferente do que o app tem agora.",
     bringBack: "Recuperar",
     clearDataQuestion: "Limpar os dados deste app?",

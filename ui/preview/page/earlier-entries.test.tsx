@@ -1,0 +1,45 @@
+import { atom, useAtomValue, useSetAtom } from "jotai";
+import { expect, test, vi } from "vitest";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { EarlierEntries } from "./earlier-entries.tsx";
+
+const isLookingAtom = atom(false);
+
+function Frame() {
+  return (
+    <>
+      <iframe title="App" sandbox="allow-same-origin" ref={useSetAtom(previewIframeElementAtom)} />
+      <EarlierEntries isLooking={useAtomValue(isLookingAtom)} />
+    </>
+  );
+}
+
+test("the user is told which entries he misses, and brings a copy back that has them", async () => {
+  const { screen, store } = await renderWithToasts(() => <Frame />);
+  const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow!;
+  const post = vi.spyOn(page, "postMessage");
+  const say = (data: object) => dispatchEvent(new MessageEvent("message", { source: page, data }));
+  const tell = (...examples: string[]) => say({ type: "morvint-page-lacks-entries", examples });
+  const notice = screen.getByText("Anna Berg");
+  tell("Anna Berg");
+  await expect.element(notice).toBeInTheDocument();
+  // An older version that he looks at may know none of them.
+  store.set(isLookingAtom, true);
+  await expect.element(notice).not.toBeInTheDocument();
+  tell("Old");
+  store.set(isLookingAtom, false);
+  await expect.element(notice).toBeInTheDocument();
+  tell();
+  await expect.element(notice).not.toBeInTheDocument();
+  tell("Anna Berg");
+  await screen.getByRole("button", { name: "Earlier Entries" }).click();
+  say({ type: "morvint-page-has-copies", copies: [{ copy: 7, example: "Anna Berg, Ben Ott" }] });
+  const button = screen.getByRole("button", { name: "Bring back" });
+  await expect.element(button).toBeInTheDocument();
+  (button.element() as HTMLElement).click();
+  expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-bring-copy-back", copy: 7 });
+  await screen.getByRole("button", { name: "Close" }).click();
+  await expect.element(notice).not.toBeInTheDocument();
+  expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-user-knows-losses" });
+});
