@@ -129,11 +129,10 @@ export class VersionPreviewCommandRunner {
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
       return { type: failure, error: this.#fail(invocation, error) };
     }
-    if (purpose === "preview") this.#lookBegan ??= at;
-    else if (this.#lookBegan !== null) {
+    // Also before a look at the next version, which may not know the entries in the form of this one.
+    if (this.#lookBegan !== null)
       result.codeReturn = { since: this.#lookBegan, isRedo: false, isLook: true, at };
-      this.#lookBegan = null;
-    }
+    this.#lookBegan = purpose === "preview" ? (this.#lookBegan ?? at) : null;
     await this.#complete(invocation, result);
     return { type: success };
   }

@@ -210,7 +210,8 @@ test("the app's pages hear of the code that a look or a restore has left, and of
   const second = commit(app, { "page.txt": "two" });
   const preview = await openPreview(host.window, app.id);
   await preview.run({ type: "SELECT_VERSION", versionId: first });
-  expect((await preview.run({ type: "CLOSE" })).codeReturn).toMatchObject({ isLook: true });
+  for (const next of [{ type: "SELECT_VERSION", versionId: second }, { type: "CLOSE" }] as const)
+    expect((await preview.run(next)).codeReturn).toMatchObject({ isLook: true });
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   const seenAt = Date.now();
   const { codeReturn } = await preview.run({ type: "RESTORE", versionId: first });

@@ -171,7 +171,7 @@ export function describeGone(
     const names = entriesIn(JSON.parse(row), true).flatMap(wordsOf);
     const parts = names.length > 0 ? names : partsIn(row);
     const lost = parts.filter((part) => !known.has(part)).length;
-    return { row, lost, share: lost / parts.length };
+    return { row, lost, share: lost / (parts.length || 1) };
   };
   // A whole one rather than a part of another.
   const [gone] = own

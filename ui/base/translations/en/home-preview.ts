@@ -386,7 +386,7 @@ export const preview = {
     previewUrlUnavailable: "Preview URL is unavailable.",
     failedOpenCloudSandbox: "Failed to open cloud sandbox share link.",
     earlierEntriesHint:
-      "What the app had stored at other times. If you bring some of it back, what the app has now is kept here in its place.",
+      "What you had in the app at other times. If the app has changed since then, it may not show all of it. What it has now is kept here, too, so you can go back to it.",
     noEarlierEntries: "There are none that differ from what the app has now.",
     bringBack: "Bring back",
     clearDataQuestion: "Clear this app's data?",

@@ -388,7 +388,7 @@ export const preview: Translation<typeof english> = {
     previewUrlUnavailable: "La URL de vista previa no está disponible.",
     failedOpenCloudSandbox: "No se pudo abrir el enlace para compartir del entorno en la nube.",
     earlierEntriesHint:
-      "Lo que la aplicación tenía guardado en otros momentos. Si recuperas algo, lo que la aplicación tiene ahora se conserva aquí en su lugar.",
+      "Lo que tenías en la aplicación en otros momentos. Si la aplicación ha cambiado desde entonces, puede que no lo muestre todo. Lo que tiene ahora también se conserva aquí, así que puedes volver a ello.",
     noEarlierEntries: "No hay ninguna distinta de lo que la aplicación tiene ahora.",
     bringBack: "Recuperar",
     clearDataQuestion: "¿Borrar los datos de esta aplicación?",

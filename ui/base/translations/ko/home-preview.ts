@@ -375,7 +375,7 @@ export const preview: Translation<typeof english> = {
     previewUrlUnavailable: "미리보기 URL을 사용할 수 없습니다.",
     failedOpenCloudSandbox: "클라우드 샌드박스 공유 링크를 열지 못했습니다.",
     earlierEntriesHint:
-      "앱이 다른 시점에 저장해 두었던 내용입니다. 하나를 되돌리면 앱에 지금 있는 내용이 대신 여기에 보관됩니다.",
+      "다른 시점에 앱에 있던 내용입니다. 그 뒤에 앱이 바뀌었다면 일부가 표시되지 않을 수 있습니다. 지금 있는 내용도 여기에 보관되므로 다시 돌아올 수 있습니다.",
     noEarlierEntries: "앱에 지금 있는 내용과 다른 항목이 없습니다.",
     bringBack: "되돌리기",
     clearDataQuestion: "이 앱의 데이터를 지울까요?",

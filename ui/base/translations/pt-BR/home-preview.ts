@@ -384,7 +384,7 @@ export const preview: Translation<typeof english> = {
     previewUrlUnavailable: "A URL de prévia está indisponível.",
     failedOpenCloudSandbox: "Falha ao abrir o link compartilhável do sandbox na nuvem.",
     earlierEntriesHint:
-      "O que o app tinha guardado em outros momentos. Se você recuperar algo, o que o app tem agora fica guardado aqui no lugar.",
+      "O que você tinha no app em outros momentos. Se o app mudou desde então, talvez não mostre tudo. O que ele tem agora também fica guardado aqui, então você pode voltar a isso.",
     noEarlierEntries: "Não há nenhum diferente do que o app tem agora.",
     bringBack: "Recuperar",
     clearDataQuestion: "Limpar os dados deste app?",

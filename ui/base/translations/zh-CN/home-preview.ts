@@ -368,7 +368,8 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "选择一个应用以查看预览。",
     previewUrlUnavailable: "预览 URL 不可用。",
     failedOpenCloudSandbox: "无法打开云沙盒分享链接。",
-    earlierEntriesHint: "应用在其他时间存储的内容。找回其中一份后，应用现有的内容会保留在这里。",
+    earlierEntriesHint:
+      "您在其他时间保存在应用中的内容。如果应用之后有更改，可能无法全部显示。应用现有的内容也会保留在这里，您可以随时恢复。",
     noEarlierEntries: "没有与应用现有内容不同的记录。",
     bringBack: "找回",
     clearDataQuestion: "清除此应用的数据？",
