@@ -75,7 +75,7 @@ test("only what was edited is rewritten, and what is typed during a save stays u
           untouched,
           nested,
           { paragraph: { sourceId: "cell", children: [{ text: "Prices" }] } },
-          { paragraph: { children: [{ text: "net" }] } },
+          { paragraph: { follows: "cell", children: [{ text: "net" }] } },
         ),
         untouched,
       ),

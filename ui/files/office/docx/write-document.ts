@@ -5,7 +5,7 @@ import type {
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
 import { cellId, type DocxBlock, lookOf, type TextBlock } from "./blocks.ts";
-import { paragraphToHtml, readRuns, textOf, withRuns } from "./runs.ts";
+import { likeParagraph, paragraphToHtml, readRuns, textOf, withRuns } from "./runs.ts";
 
 /** The editable areas, by the ids of their blocks and cells. They hold what the user typed. */
 export type Areas = Map<string, HTMLElement>;
@@ -71,11 +71,11 @@ function writeCell(cell: TableCell, area?: HTMLElement): TableCell {
   const children = (cell.children.length > 0 ? cell.children : [{ paragraph: {} }]).flatMap(
     (child, index): DocumentBlock[] => {
       if (!("paragraph" in child)) return [child];
-      const { style, alignment, hasObjects } = child.paragraph;
+      const { paragraph } = child;
       // The page does not show the pictures of a cell, so who replaces its text does not mean them.
-      const kept = hasObjects ? [{ runs: [] }] : [];
+      const kept = paragraph.hasObjects ? [{ runs: [] }] : [];
       return (byPlace.get(index) ?? kept).map(({ runs }, at) => ({
-        paragraph: withRuns(at === 0 ? child.paragraph : { style, alignment }, runs),
+        paragraph: at === 0 ? withRuns(paragraph, runs) : likeParagraph(paragraph, runs),
       }));
     },
   );

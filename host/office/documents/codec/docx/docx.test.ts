@@ -327,6 +327,20 @@ test("a page break is no empty line", async () => {
   expect(paragraphs.slice(0, 2).map(({ hasObjects }) => hasObjects)).toEqual([undefined, true]);
 });
 
+test.each([
+  { name: "an empty line", size: 18, look: '<w:rPr><w:sz w:val="18"/></w:rPr>' },
+  { name: "a line that is only a distance", size: 8, look: "<w:rPr/>" },
+])("what is typed into $name has the size that it is to have", async ({ size, look }) => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const line = `<w:body><w:p><w:pPr><w:rPr><w:b/><w:sz w:val="${size}"/></w:rPr></w:pPr></w:p>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", line);
+  const tree = await parseOfficeDocument(pack(parts));
+  paragraphsOf(tree)[0]!.children = [{ text: "Lee" }];
+  expect(partsOf(await generateOfficeDocument(tree))["word/document.xml"]).toContain(
+    `<w:r>${look}<w:t xml:space="preserve">Lee</w:t></w:r></w:p>`,
+  );
+});
+
 const exponent = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r>';
 const link =
   '<w:hyperlink w:anchor="a"><w:r><w:rPr><w:color w:val="0000FF"/></w:rPr><w:t>2</w:t></w:r></w:hyperlink>';

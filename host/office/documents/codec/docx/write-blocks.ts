@@ -11,11 +11,11 @@ import type {
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { isSameData, whole } from "../values.ts";
-import { child, descendants, type XmlElement } from "../xml-reader.ts";
+import { child, descendants, parseXml, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
 import { w } from "./markup.ts";
 import type { Origin, ParsedDocument } from "./read-document.ts";
-import { isFromRightToLeft } from "./read-properties.ts";
+import { isFromRightToLeft, readRunFormat } from "./read-properties.ts";
 import { isLikeText, type ParsedRun, readRuns } from "./read-runs.ts";
 import {
   cellProperties,
@@ -27,7 +27,7 @@ import {
   writeProperties,
 } from "./write-properties.ts";
 import { goesOnMerge } from "./unseen-text.ts";
-import { replaceText, runsOf, writeRun } from "./write-runs.ts";
+import { replaceText, runsOf, withoutEmphasis, writeRun } from "./write-runs.ts";
 
 /** A spacer or rule would otherwise add the height of a line of text to its spacing. */
 const smallMark = w("rPr", {}, w("sz", { val: 8 }));
@@ -120,20 +120,23 @@ export function writeParagraph(
   };
   const isSpacer = paragraph.spacing && paragraph.text === undefined && !paragraph.children;
   if (!origin && isSpacer) return w("p", {}, writeProperties("pPr", { ...markup, rPr: smallMark }));
-  const newRuns = () =>
+  const newRuns = (mark?: ParsedRun) =>
     runs.map((run) => {
-      const written = writeNewRun(run, isMirrored);
+      const shown = mark && paragraph.text === undefined ? { ...withoutEmphasis, ...run } : run;
+      const written = writeNewRun(shown, isMirrored, mark);
       return run.link && run.text
         ? w("hyperlink", { "r:id": document.linkTo(run.link) }, written)
         : written;
     });
   if (!origin) {
     const look = lookToFollow(paragraph, document);
+    const followed = document.followedBy(paragraph)?.element;
+    const isEmpty = followed && readRuns(followed).length === 0;
     return w(
       "p",
       {},
       writeProperties("pPr", { ...markup, ...look?.own }, look),
-      split ?? newRuns(),
+      split ?? newRuns(isEmpty ? readMark(followed) : undefined),
     );
   }
 
@@ -144,7 +147,8 @@ export function writeParagraph(
     sectPr: oldSectPr,
   };
   // An item of a list that its old style has made needs its own place there.
-  if (markup.pStyle !== asRead.pStyle && !child(oldProperties, "numPr")) asRead.numPr = "";
+  const isRestyled = markup.pStyle !== asRead.pStyle;
+  if (isRestyled && !child(oldProperties, "numPr")) asRead.numPr = "";
   const oldRuns = readOldRuns(origin);
   // Somebody may have deleted the line, and the user writes into it: it must not join the next one.
   const mark = runs.some(({ text }) => text) && oldRuns.length === 0 && child(oldProperties, "rPr");
@@ -156,7 +160,7 @@ export function writeParagraph(
         ...removal(oldProperties),
         ...replaceText(element, paragraph, document.newText, oldRuns),
       ]),
-    oldRuns.length === 0 && newRuns(),
+    oldRuns.length === 0 && newRuns(isRestyled ? undefined : readMark(element)),
   ]);
 }
 
@@ -176,13 +180,28 @@ function lookToFollow(paragraph: Paragraph, document: ParsedDocument) {
   return { element: properties, asRead, own };
 }
 
-/** Signs and figures between words run as these do. */
-function writeNewRun(run: Run, isMirrored: boolean): string {
+/** Signs and figures between words run as these do. `like` has the look where the run says nothing else. */
+function writeNewRun(run: Run, isMirrored: boolean, like?: ParsedRun): string {
   const runsLeft = isRightToLeft(run.text, isMirrored) || (isMirrored && !/\p{L}/u.test(run.text));
-  return writeRun(
-    run,
-    writeProperties("rPr", { ...runProperties(run), ...(runsLeft && { rtl: w("rtl") }) }),
-  );
+  const markup = {
+    ...runProperties({ ...like?.run, ...run }),
+    ...(runsLeft && { rtl: w("rtl") }),
+  };
+  const old = like && { element: child(like.element, "rPr"), asRead: runProperties(like.run) };
+  return writeRun(run, writeProperties("rPr", markup, old));
+}
+
+/** Below this, in points, an empty line is only a distance. */
+const leastSize = 6;
+
+/** The mark at the end of a paragraph, which word processors show as a sign: an empty line or cell has its look from it. */
+function readMark(paragraph: XmlElement): ParsedRun | undefined {
+  const mark = child(paragraph, "pPr", "rPr");
+  if (!mark) return undefined;
+  const isDistance = (readRunFormat(mark).size ?? leastSize) < leastSize;
+  const hidden = { vanish: "", specVanish: "", ...(isDistance && { sz: "", szCs: "" }) };
+  const element = parseXml(w("r", {}, copyProperties(mark, { ...changeMarks, ...hidden })));
+  return { element, run: { text: "", ...readRunFormat(child(element, "rPr")) }, isApart: false };
 }
 
 function readOldRuns({ element, node }: Origin<Paragraph>): ParsedRun[] {
@@ -196,7 +215,7 @@ function writeLikeParagraph(
   paragraph: Paragraph,
   sectPr: string,
 ): string {
-  const last = readOldRuns(model).findLast(isLikeText);
+  const last = readOldRuns(model).findLast(isLikeText) ?? readMark(model.element);
   const old = { element: child(last?.element, "rPr"), asRead: runProperties(last?.run ?? {}) };
   const write = (run: Run) =>
     writeRun(run, writeProperties("rPr", runProperties({ ...last?.run, ...run }), old));

@@ -20,7 +20,12 @@ const specialCharacters = new Map([
 ]);
 
 /** An edited run says whether it has these. What else it omits comes from the run that was read. */
-const withoutEmphasis: RunFormat = { bold: false, italic: false, underline: false, strike: false };
+export const withoutEmphasis: RunFormat = {
+  bold: false,
+  italic: false,
+  underline: false,
+  strike: false,
+};
 
 export function runsOf({ text, children = [] }: Paragraph): Run[] {
   if (text !== undefined) return [{ text }];
