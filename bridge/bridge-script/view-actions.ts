@@ -207,9 +207,10 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index, { isText, saved }) {
+  describePress(index, { isText, isMove, saved }) {
     const element = index === null ? findFocus() : requireElement(index);
     if (isText && element && takesText(element)) return null;
+    if (isMove && !element?.matches(saved)) return null;
     if (index !== null && element?.matches(sendsNothing) && !element.matches(saved)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;

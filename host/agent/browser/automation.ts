@@ -334,7 +334,8 @@ export class BrowserAutomation {
     const describe = (mayFill: boolean) =>
       describePress(currentPage.get(), { name, args, call, mayFill });
     // A mission asks each time that something is sent.
-    const sent = beforeSubmission && mayPress(name, args) && (await describe(true));
+    const isKey = name === "send_keys";
+    const sent = beforeSubmission && (isKey || mayPress(name, args)) && (await describe(true));
     const press =
       sent || (mayChange(name, args) && mustAskToPress(page, call) && (await describe(false)));
     if (press && "opens" in press) {
@@ -442,6 +443,9 @@ const mayChange = (name: string, args: OperationArgs): boolean =>
 const changedByClick =
   "[type=checkbox], [type=radio], [type=range], select[multiple], :has(a, button, [role], [tabindex])";
 
+/** Where the focus is, arrow keys choose something else in one of these. */
+const changedByMove = "select, [type=radio], [type=range]";
+
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
  * listen for. By a form with "get", as shops have one to sort by, the page only asks for another one.
@@ -468,10 +472,12 @@ async function describePress(
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   // Without a field that takes it, each letter may be a shortcut of the page.
-  const isText = mayFill && name === "send_keys" && !presses(asText(args.keys));
-  const changed = name === "click_element" ? changedByClick : "*";
+  const isKey = mayFill && name === "send_keys" && !presses(asText(args.keys));
+  const isText = isKey && writesText(asText(args.keys));
+  const isMove = isKey && !isText;
+  const changed = isMove ? changedByMove : name === "click_element" ? changedByClick : "*";
   const saved = mayFill ? `:is(${changed}):is(${sentByChange})` : changed;
-  const target = await page.act("describePress", index, { isText, saved });
+  const target = await page.act("describePress", index, { isText, isMove, saved });
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" ? target : null;
   return target && { operation: name, ...args, ...target };

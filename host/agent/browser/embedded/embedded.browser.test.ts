@@ -566,6 +566,8 @@ describe("the agent's tool", () => {
     expect(await turn.run("select_dropdown_option", choice)).toContain("BLOCKED");
     const text = `${"Dear all. ".repeat(300)}My password is 1234`;
     await turn.run("input_text", { index: 2, text });
+    expect(await turn.run("send_keys", { keys: "Tab" })).toContain("sent");
+    expect(await turn.run("send_keys", { keys: "ArrowDown" })).toContain("BLOCKED");
     answers.push("approved");
     requestToolConsent.mockClear();
     expect(await send()).toContain("#sent");
