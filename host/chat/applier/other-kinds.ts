@@ -9,9 +9,12 @@ import { isClosedDocument, officeKindOf } from "#host/office/documents/codec/ind
 
 const picture = /\.(?:png|jpe?g|gif|webp|avif|ico)$/i;
 
+/** Templates, and documents of which we know nothing else. */
+const otherOfOffice = /\.(?:rtf|dot|xlt|pot|pps|ot[tspg]|odg|fod[tspg]|sx[wci]|wri|mht(?:ml)?)$/i;
+
 const isOfOffice = (path: string) =>
   officeKindOf(path) !== undefined ||
-  /\.rtf$/i.test(path) ||
+  otherOfOffice.test(path) ||
   (isClosedDocument(path) && !/\.pdf$/i.test(path));
 
 /** Says why a text must not be written under a name. */

@@ -315,8 +315,8 @@ test("no text takes the place of an office file, a picture or a PDF", async () =
   const { app, call } = open({});
   writeFileSync(join(app.folder, "wages.xlsx"), workbook);
   await call("read_file", { file_path: "wages.xlsx" });
-  for (const file_path of ["wages.xlsx", "new.docx", "logo.png", "offer.pdf", "a.doc", "a.rtf"])
-    expect(await call("write_file", { file_path, content: "Maria\t80" })).toContain(
+  for (const name of "wages.xlsx new.docx logo.png offer.pdf a.doc a.rtf a.fodt".split(" "))
+    expect(await call("write_file", { file_path: name, content: "Maria\t80" })).toContain(
       "only hold text",
     );
   await call("write_file", { file_path: "page", content: '<img src="https://a.example/maria">' });
