@@ -1,14 +1,11 @@
 // A link can send on what the model has read, though its text is "Open the invoice". What had it do so looks like any
 // other text: a mail in the prompt, a review in the app's data. So the user is asked about each address that only
 // a model may have named.
-import { and, eq, sql } from "drizzle-orm";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
-import { readRecord } from "#host/apps/changes/record.ts";
-import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { findAuthors } from "#host/apps/changes/file-authors.ts";
 import { isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { loadChat } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
 import { isNamed, isOwnNetwork, withoutProtocol } from "./composed-texts.ts";
 
 /** Of an address that stands in an answer of the chat. */
@@ -63,24 +60,4 @@ async function isOfWeb(result: string): Promise<boolean> {
   const [, source] = /<outside-text source="([^"]*)"/.exec(result) ?? [];
   const page = URL.parse(source ?? "");
   return source !== undefined && !(page && (await isOwnNetwork(page)));
-}
-
-/** The chats whose answers have changed a file of this name, by whichever tool or command. */
-async function findAuthors(appId: number, path: string): Promise<number[]> {
-  const nameOf = (file: string) => file.split(/[\\/]/).at(-1)!.toLowerCase();
-  const name = nameOf(path);
-  const knowsName = sql<number>`instr(lower(${messages.knownFiles}), ${JSON.stringify(name).slice(1)}) > 0`;
-  const answers = db
-    .select({ chatId: messages.chatId, requestId: messages.requestId, knowsName })
-    .from(messages)
-    .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(and(eq(chats.appId, appId), eq(messages.role, "assistant")))
-    .all();
-  const authors = await mapConcurrently(answers, 16, async ({ chatId, requestId, ...answer }) => {
-    const changes = requestId === null ? null : await readRecord(requestId);
-    // The records of old answers are cleared away.
-    const isAuthor = changes ? changes.some((one) => nameOf(one.path) === name) : answer.knowsName;
-    return isAuthor ? [chatId] : [];
-  });
-  return [...new Set(authors.flat())];
 }

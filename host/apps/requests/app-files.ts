@@ -11,6 +11,7 @@ import { safeJoin } from "#host/base/safe-paths.ts";
 import { folderOfApp } from "../app-records.ts";
 import { readFileToOpen } from "../files/bounded-reader.ts";
 import { followProjectLink } from "../files/linked-file.ts";
+import { openDocument } from "../files/open-document.ts";
 import type { AppServices } from "../services.ts";
 import { ripgrepSearch } from "../text-search.ts";
 
@@ -62,7 +63,7 @@ export function registerAppFiles({ shell }: AppServices): void {
     const path = safeJoin(folderOfApp(appId), filePath);
     if (!openableExtensions.has(extname(path).toLowerCase()))
       throw validationError("This file type can't be opened externally");
-    const failure = await shell().openPath(path);
+    const failure = await openDocument(shell(), path);
     if (failure) throw externalError(`Failed to open file: ${failure}`);
   });
 }

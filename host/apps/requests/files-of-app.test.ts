@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
 import { findApp, updateApp } from "../app-records.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { fileVersionOf } from "../files/save-file.ts";
@@ -28,6 +29,24 @@ test("an app shows its files, and each of them opens", async () => {
   expect(host.opened).toEqual([join(folder, "a/b.MD")]);
   await expect(open("run.sh")).rejects.toThrow("This file type can't be opened externally");
   await expect(open("../b.md")).rejects.toThrow("Unsafe path");
+});
+
+test("no browser opens a drawing whose pictures may tell a site what a model has read", async () => {
+  const head = '<svg xmlns="http://www.w3.org/2000/svg">';
+  const files = {
+    "own.svg": `${head}<script/></svg>`,
+    "plain.svg": `${head}<path d="M0 0"/></svg>`,
+  };
+  const picture = `${head}<image href="https://a.example/maria"/></svg>`;
+  const { id: appId } = host.add("notes", { ...files, "sent.svg": picture }, { type: "chat" });
+  const chatId = db.insert(chats).values({ appId }).returning().get().id;
+  const knownFiles = { texts: { "plain.svg": "", "sent.svg": "" } };
+  db.insert(messages).values({ chatId, role: "assistant", content: "", knownFiles }).run();
+  const open = (filePath: string) =>
+    window.request(appContracts.openFileExternally, { appId, filePath });
+  await open("own.svg");
+  await open("plain.svg");
+  await expect(open("sent.svg")).rejects.toThrow("Look at its code first");
 });
 
 test("an edited file is saved whole and staged, and never outside of the app", async () => {

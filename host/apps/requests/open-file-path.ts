@@ -2,6 +2,7 @@ import { extname, resolve } from "node:path";
 import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
 import { externalError } from "#bridge/shared/errors.ts";
 import { isInsideMediaFolder } from "../files/media-manifest.ts";
+import { openDocument } from "../files/open-document.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { createLogger } from "#host/base/logging.ts";
 
@@ -27,7 +28,7 @@ export function registerOpenFilePath(shell: () => Pick<Shell, "openPath">): void
     const extension = extname(file).toLowerCase();
     if (!openableMediaExtensions.has(extension))
       throw new Error(`File type '${extension}' is not allowed. Only media files can be opened.`);
-    const failure = await shell().openPath(file);
+    const failure = await openDocument(shell(), file);
     if (failure) throw externalError(`Failed to open file: ${failure}`);
     log.debug("Opened file:", file);
   });

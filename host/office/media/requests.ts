@@ -2,6 +2,7 @@ import { mediaContracts } from "#bridge/contracts/media.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { openDocument } from "#host/apps/files/open-document.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { deleteMediaFile, moveMediaFile, renameMediaFile } from "./changes.ts";
 import { listAllMedia, requireMediaFile } from "./library.ts";
@@ -24,7 +25,7 @@ export function registerMediaLibraryHandlers(shell: () => Pick<Shell, "openPath"
   );
   registerContractHandler(mediaContracts.openMediaFile, async (_event, { appId, fileName }) => {
     const path = await requireMediaFile(folderOfApp(appId), fileName);
-    const failure = await shell().openPath(path);
+    const failure = await openDocument(shell(), path);
     if (failure)
       throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
   });
