@@ -1,5 +1,6 @@
 import { isTotalLabel } from "../total-label.ts";
 import type { CellRange } from "./addresses.ts";
+import { formulasOfRow } from "./affected-cells.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
 import { columnsRead, nextFilled } from "./column-formulas.ts";
 import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
@@ -28,6 +29,16 @@ const listsAbove = (grid: Grid, totals: number, at: number): CellRange[] =>
       : [],
   );
 
+/** Whether others read a cell of these rows alone, such as the deposit in =SUM(E2:E5)-E6. Then they are no free ones. */
+const haveOwnMeaning = (grid: Grid, first: number, end: number) =>
+  [...grid.slice(0, first), ...grid.slice(end)].some((cells) =>
+    formulasOfRow(cells).some(({ references }) =>
+      references.some(
+        ({ sheet, range }) => sheet === null && range.minRow >= first && range.maxRow < end,
+      ),
+    ),
+  );
+
 /** From the first to the last column of a list. In some of its rows, there are others between that are empty. */
 function columnsOf(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): Span {
   const rows = grid.slice(Math.max(0, minRow - 1), maxRow + 1);
@@ -54,7 +65,8 @@ export function findGrownLists(before: Grid, grid: Grid): SheetMove[] {
     const [list] = listsAbove(grid, nextFilled(grid, end - 1, columns, 1) ?? -1, at);
     const cols = list && columnsOf(before, list);
     const isTotal = grid.slice(at, end).some((row) => row.some(({ text }) => isTotalLabel(text)));
-    if (cols && !isTotal && typed.some((col) => col >= cols[0] && col <= cols[1]))
+    const isInList = cols && typed.some((col) => col >= cols[0] && col <= cols[1]);
+    if (isInList && !isTotal && !haveOwnMeaning(before, at, end))
       moves.push({ axis: "row", at, count: 0, joins: "before", grown: { rows: end - at, cols } });
     at = end;
   }

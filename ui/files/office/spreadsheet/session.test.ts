@@ -282,6 +282,15 @@ test("a total takes in what is written into the free rows above it", () => {
   expect(session.values[5]?.slice(1, 3)).toEqual([15, 22]);
 });
 
+test("a deposit that the total subtracts is not added up with the list above it", () => {
+  const session = openCosts();
+  addSheet(session);
+  for (const [row, text] of ["Cost", "5", "7", "", "=SUM(A2:A3)-A4"].entries())
+    session.setText({ row, col: 0 }, text);
+  session.setText({ row: 3, col: 0 }, "2");
+  expect(session.values[4]?.[0]).toBe(10);
+});
+
 test("a year that is typed above a list brings no formula", () => {
   const session = openCosts();
   addSheet(session);
