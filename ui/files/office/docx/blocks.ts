@@ -7,6 +7,7 @@ import type {
   DocumentBlock,
   DocumentTree,
   Paragraph,
+  Run,
   Table,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
@@ -140,6 +141,13 @@ export function bodyOf(blocks: DocxBlock[]): Paragraph {
   const { style, spacing, children } = longest.paragraph;
   return { ...(style && { style }), ...(spacing && { spacing }), ...(children && { children }) };
 }
+
+const sizeOf = ({ children = [] }: Paragraph) =>
+  children.find((run): run is Run => typeof run === "object" && run.text.trim() !== "")?.size ?? 11;
+
+/** Many people only write a title larger, and the page shows no sizes. */
+export const isTitleAbove = (paragraph: Paragraph, body: Paragraph): boolean =>
+  paragraph.isTitle ?? sizeOf(paragraph) > 1.2 * sizeOf(body);
 
 /** What stands before the paragraphs of numbered lists, as a number where the page writes it so by itself. */
 export function itemNumbersOf(

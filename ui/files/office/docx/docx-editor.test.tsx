@@ -185,40 +185,46 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   await shows("Write in red?", "Second");
 });
 
-test("a new paragraph has the looks of the text, and a new heading those of its style", async () => {
-  await page.viewport(900, 700);
-  const host = new TestHost();
-  let written: unknown;
-  const look = { style: "Letter", spacing: { after: 140 } };
-  const title = { paragraph: { isTitle: true, children: [{ text: "Offer", size: 28 }] } };
-  const body = { paragraph: { ...look, children: [{ text: "Dear Ms Lee,", size: 16 }] } };
-  host.answer(officeContracts.getFileVersion, () => "1");
-  const data = documentOf(title, body);
-  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
-  host.answer(officeContracts.writeDocxFile, ({ document }) => {
-    written = document;
-    return { version: "1" };
-  });
-  await renderWithToasts(() => <DocxEditor appId={11} filePath="offer.docx" />);
-  await page.getByText("Offer").click();
-  await userEvent.keyboard("{End}{Enter}Riyadh{Enter}Halls");
-  await page.getByRole("combobox", { name: "Paragraph style" }).click();
-  await page.getByRole("option", { name: "Heading 2" }).click();
-  await button("Insert Table").click();
-  await button("Save").click();
-  const city = { paragraph: { ...look, children: [{ text: "Riyadh", size: 16 }] } };
-  const halls = { paragraph: { heading: "Heading2", children: [{ text: "Halls" }] } };
-  const inCell = { style: "Letter", spacing: { before: 0, after: 0 } };
-  const cellOf = (text: string) => ({
-    children: [{ paragraph: { ...inCell, children: [{ text, size: 16 }] } }],
-  });
-  const rows = ["Header", "Item"].map((name) => ({
-    cells: [1, 2, 3].map((number) => cellOf(`${name} ${number}`)),
-  }));
-  await expect
-    .poll(() => written)
-    .toEqual(documentOf(title, city, halls, { table: { rows } }, body));
-});
+test.each([
+  { kind: "styled", isTitle: true, size: 16 },
+  { kind: "large", size: 28 },
+])(
+  "below a $kind title, a new paragraph has the looks of the text, and a new heading those of its style",
+  async ({ size, isTitle }) => {
+    await page.viewport(900, 700);
+    const host = new TestHost();
+    let written: unknown;
+    const look = { style: "Letter", spacing: { after: 140 } };
+    const title = { paragraph: { isTitle, children: [{ text: "Offer", size }] } };
+    const body = { paragraph: { ...look, children: [{ text: "Dear Ms Lee,", size: 16 }] } };
+    host.answer(officeContracts.getFileVersion, () => "1");
+    const data = documentOf(title, body);
+    host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+    host.answer(officeContracts.writeDocxFile, ({ document }) => {
+      written = document;
+      return { version: "1" };
+    });
+    await renderWithToasts(() => <DocxEditor appId={11} filePath="offer.docx" />);
+    await page.getByText("Offer").click();
+    await userEvent.keyboard("{End}{Enter}Riyadh{Enter}Halls");
+    await page.getByRole("combobox", { name: "Paragraph style" }).click();
+    await page.getByRole("option", { name: "Heading 2" }).click();
+    await button("Insert Table").click();
+    await button("Save").click();
+    const city = { paragraph: { ...look, children: [{ text: "Riyadh", size: 16 }] } };
+    const halls = { paragraph: { heading: "Heading2", children: [{ text: "Halls" }] } };
+    const inCell = { style: "Letter", spacing: { before: 0, after: 0 } };
+    const cellOf = (text: string) => ({
+      children: [{ paragraph: { ...inCell, children: [{ text, size: 16 }] } }],
+    });
+    const rows = ["Header", "Item"].map((name) => ({
+      cells: [1, 2, 3].map((number) => cellOf(`${name} ${number}`)),
+    }));
+    await expect
+      .poll(() => written)
+      .toEqual(documentOf(title, city, halls, { table: { rows } }, body));
+  },
+);
 
 test("Tab in a text stays there, and below the table of a file it makes a row that looks like the last", async () => {
   await page.viewport(900, 700);

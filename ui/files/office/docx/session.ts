@@ -27,6 +27,7 @@ import {
   emptyRowLike,
   type InsertedKind,
   isTextBlock,
+  isTitleAbove,
   type ParagraphLook,
   readBlocks,
   type TableBlock,
@@ -237,9 +238,12 @@ export class DocumentSession extends EditSession<DocumentState> {
     return history.past.at(-1) === present ? left.before : present.after;
   }
 
+  get #bodyLook(): Paragraph {
+    return (this.#body ??= bodyOf(this.blocks));
+  }
+
   #createBlock(kind: InsertedKind, sectionIndex: number, runs: Run[] = []): DocxBlock {
-    this.#body ??= bodyOf(this.blocks);
-    return createBlock(kind, sectionIndex, likeParagraph(this.#body, runs));
+    return createBlock(kind, sectionIndex, likeParagraph(this.#bodyLook, runs));
   }
 
   /** Inserts after the block that holds the area, else at the end. */
@@ -283,7 +287,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     const before = area.textContent.slice(0, area.textContent.length - first.length);
     const isBelow = behind.length > 0 && ["", this.#cut?.text].includes(before.trim());
     if (isBelow) area.replaceChildren(...(last ? [last] : []), rest);
-    const isHeading = block.look.headingLevel > 0 || block.paragraph.isTitle;
+    const isHeading = block.look.headingLevel > 0 || isTitleAbove(block.paragraph, this.#bodyLook);
     const added = (isBelow ? written.slice(0, -1) : written.slice(1)).map((runs, at, all) => {
       const isRest = !isBelow && at === all.length - 1 && behind.length > 0;
       const { sourceId, restOf = sourceId } = block.paragraph;

@@ -17,12 +17,14 @@ const writtenAlignments = { left: "left", center: "center", right: "right", just
 function writeParagraph({ paragraph, look }: TextBlock, area?: HTMLElement): Paragraph {
   const loaded = lookOf(paragraph);
   const { headingLevel, alignment, bulleted } = look;
-  const isNewHeading = headingLevel > loaded.headingLevel && !paragraph.sourceId;
+  const isRaised = headingLevel > loaded.headingLevel;
+  const runs = area && readRuns(area.childNodes);
   // It has the looks of its style, and none of the text around. In a list it has its number.
   const { restOf, numbering, bullet } = paragraph;
-  const base = isNewHeading && area ? { restOf, numbering, bullet } : paragraph;
+  const base = isRaised && !paragraph.sourceId ? { restOf, numbering, bullet } : paragraph;
   return {
-    ...(area ? withRuns(base, readRuns(area.childNodes)) : base),
+    ...(runs && !isRaised ? withRuns(base, runs) : base),
+    ...(runs && isRaised && { text: undefined, children: runs }),
     ...(headingLevel !== loaded.headingLevel && {
       heading: headingLevel ? `Heading${headingLevel}` : undefined,
       style: undefined,

@@ -341,6 +341,16 @@ test.each([
   );
 });
 
+test("a line that becomes a heading has the size of its style", async () => {
+  const text = [{ text: "Rent", size: 9, color: "FF0000" }];
+  const tree = await parseOfficeDocument(
+    await generateOfficeDocument({ sections: [{ children: [{ paragraph: { children: text } }] }] }),
+  );
+  Object.assign(paragraphsOf(tree)[0]!, { heading: "Heading1", children: [{ text: "Rent" }] });
+  const edited = await parseOfficeDocument(await generateOfficeDocument(tree));
+  expect(paragraphsOf(edited)[0]?.children).toEqual([{ text: "Rent", color: "FF0000" }]);
+});
+
 const exponent = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r>';
 const link =
   '<w:hyperlink w:anchor="a"><w:r><w:rPr><w:color w:val="0000FF"/></w:rPr><w:t>2</w:t></w:r></w:hyperlink>';

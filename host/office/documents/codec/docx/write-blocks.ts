@@ -99,7 +99,9 @@ export function writeParagraph(
   document: ParsedDocument,
   sectPr = "",
 ): string {
-  const origin = document.takeParagraph(paragraph);
+  const taken = document.takeParagraph(paragraph);
+  const isNewHeading = taken && paragraph.heading && !taken.node.heading;
+  const origin = isNewHeading ? withoutFonts(taken) : taken;
   const oldSection = child(origin?.element, "pPr", "sectPr");
   const oldSectPr = oldSection ? outerXml(oldSection) : "";
   const split = document.splitParagraphs.get(paragraph);
@@ -163,6 +165,12 @@ export function writeParagraph(
     oldRuns.length === 0 && newRuns(isRestyled ? undefined : readMark(element)),
   ]);
 }
+
+/** As for word processors, a new heading has the font and the size of its style. */
+const withoutFonts = ({ element, node }: Origin<Paragraph>): Origin<Paragraph> => ({
+  element: parseXml(outerXml(element).replaceAll(/<w:(?:rFonts|sz|szCs)\b[^>]*\/>/g, "")),
+  node,
+});
 
 /** The properties of the paragraph before, without its page break and what somebody has changed there. */
 function lookToFollow(paragraph: Paragraph, document: ParsedDocument) {
