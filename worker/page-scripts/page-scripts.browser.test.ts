@@ -520,6 +520,11 @@ test.each([
     '[{"name":"Ben"}]',
   ],
   [
+    "he deletes all that he sees in a page that has kept its state",
+    "document.body.append('Anna'); onclick = function commitHookEffectListMount() { save([]); }",
+    "[]",
+  ],
+  [
     "he begins a new list in a page that has saved the former one",
     "save(read()); onclick = () => save([{ name: 'Emil' }])",
     '[{"name":"Emil"}]',

@@ -45,6 +45,10 @@ function findLost(former: string, value: string): Leaf[] {
 
 export const hasEntries = (stored: string): boolean => entriesIn(stored).length > 0;
 
+/** Whether the text of a page has one of the entries. */
+export const isShownIn = (stored: string, text: string): boolean =>
+  textsIn(stored).some((entry) => text.includes(String(entry)));
+
 /** Whether others are stored now, such as examples, and not the same in another form. */
 function areOthers(former: string, value: string): boolean {
   const { length } = textsIn(former);

@@ -17,6 +17,7 @@ import {
   describeLost,
   hasEntries,
   hasSeveral,
+  isShownIn,
   isIn,
   listTexts,
   losesEntries,
@@ -67,6 +68,8 @@ export function keepStoredLists(): void {
   /** When the page has last read or saved something, and when the user did something after that. */
   const knownAt = new Map<string, number>();
   const shownAt = new Map<string, number>();
+  /** What the page showed then, once its code was changed. */
+  let shownText = "";
   // A chosen file, which may be a list of customers, comes long after the click. Other fields also tell of a change when
   // an update takes them out of the page.
   for (const type of ["pointerdown", "keydown", "drop", "change"])
@@ -78,6 +81,7 @@ export function keepStoredLists(): void {
         usedAt = performance.now();
         const updated = updatedAt();
         for (const [key, at] of knownAt) if (at > updated) shownAt.set(key, usedAt);
+        shownText = (updated > 0 && document.body.textContent) || "";
         newlyRead.clear();
       },
       true,
@@ -108,6 +112,10 @@ export function keepStoredLists(): void {
   const losesUnseen = (key: string, former: string, value: string) =>
     newlyRead.has(key) && !isShown(key) ? losesEntries(former, value) : beginsAnew(former, value);
 
+  /** New code may also empty a list without reading it. A page that an update has left as it was reads none, either. */
+  const losesAllUnseen = (former: string, value: string) =>
+    !hasEntries(value) && !isShownIn(former, shownText);
+
   const noteChange = (key: string, value: string | null) => {
     const former = read(key);
     if (former !== value) noteSaving(value ?? undefined);
@@ -124,7 +132,7 @@ export function keepStoredLists(): void {
     const isOfPage =
       isUsed &&
       !isShown(key) &&
-      (newlyRead.has(key) || !hasEntries(value ?? "")) &&
+      (newlyRead.has(key) || losesAllUnseen(former ?? "", value ?? "")) &&
       isComponentRun();
     const isAdded =
       countEntries(value ?? "") > countEntries(former ?? "") &&
