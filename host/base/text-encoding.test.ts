@@ -100,17 +100,22 @@ test.each([
     ["CCEEF1EAE2E0", "Москва"],
     ["4961BA69", "Iaşi"],
   ],
-  ["Japan from America", "en_US", "Asia/Tokyo", ["82A882AF", "おけ"], ["A4AAA4B1", "おけ"]],
+  [
+    "Japan from America",
+    "en_US",
+    "Asia/Tokyo",
+    ["82A882AF", "おけ"],
+    ["A4AAA4B1", "おけ"],
+    ["646F6E927420A9203235B043", "don’t © 25°C"],
+  ],
+  ["Ukraine, by either name of its zone,", "en_US", "Europe/Kiev", ["B3E6E0", "іжа"]],
 ])("the clock tells %s", (_, name, timeZone, ...files) => {
   onTestFinished(() => void vi.restoreAllMocks().unstubAllEnvs());
   vi.stubEnv("LC_ALL", name);
-  const [ofNumbers, ofDates] = [new Intl.NumberFormat(name.slice(0, 2)), new Intl.DateTimeFormat()];
-  const [numbers, dates] = [ofNumbers.resolvedOptions(), ofDates.resolvedOptions()];
+  const numbers = new Intl.NumberFormat(name.slice(0, 2)).resolvedOptions();
+  const dates = { ...new Intl.DateTimeFormat().resolvedOptions(), timeZone };
   vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(numbers);
-  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue({
-    ...dates,
-    timeZone,
-  });
+  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValueOnce(dates);
   const locals = oldEncodingsOf();
   for (const [codes = "", text] of files)
     expect(decodeText(Buffer.from(codes, "hex"), ...locals)?.text).toBe(text);

@@ -42,16 +42,22 @@ const countriesByLanguage = {
   tr: "CY",
 };
 
+const zoneOfCountry = /^([A-Z]{2})\t[^\t]+\t([^\t\n]+)/gm;
+
 /** Linux has neither a Romanian of Moldova nor an English of Japan, but a list of the countries by their clocks. */
 function countryOfClock(): string | undefined {
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+  // JavaScript calls "Europe/Kyiv" and others by the names that they had before.
+  const nameOf = (zone: string) =>
+    new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
   try {
-    const zones = readFileSync("/usr/share/zoneinfo/zone.tab", "utf8").split("\n");
-    return zones.find((line) => line.split("\t")[2] === timeZone)?.slice(0, 2);
+    const list = readFileSync("/usr/share/zoneinfo/zone.tab", "utf8");
+    for (const [, country, zone] of list.matchAll(zoneOfCountry))
+      if (zone && nameOf(zone) === timeZone) return country;
   } catch {
     // Windows has such locales.
-    return undefined;
   }
+  return undefined;
 }
 
 /** Or of no language, as where the system is set to none. */
@@ -122,10 +128,14 @@ function compareScripts(text: string): number {
   return count(`[a-z]${letter}|${letter}[a-z]`) - count(`${letter}{2,}`);
 }
 
+/** The signs of English texts, as in "don’t" and "© Acme": where each stands alone, no character has longer codes. */
+const singleSigns = /(?<![\x80-\xff])(?:(?<=[a-z])\x92(?=[a-z])|[\xa1-\xbf](?![\x80-\xff]))/gi;
+
 function likeliestOf(text: string, encodings: OldEncoding[]): OldEncoding {
   const [own = "windows-1252"] = encodings;
   // Such an encoding has letters of ASCII in its codes.
-  if (longerCodes[own]) return own;
+  if (longerCodes[own])
+    return /[\x80-\xff]/.test(text.replaceAll(singleSigns, "")) ? own : "windows-1252";
   const ofLatin = encodings.filter((encoding) => latinEncodings.has(encoding));
   const [other, another] = encodings.filter((encoding) => !latinEncodings.has(encoding));
   // The letters of German and French are in most of the others, too.
@@ -177,8 +187,8 @@ export function* possibleEncodings(
   const ofUser = locals.length > 0 ? locals : (ofThisMachine ??= oldEncodingsOf());
   const likeliest = likeliestOf(text, ofUser);
   const local = likeliest === "shift_jis" ? japaneseEncodings(beginning) : [likeliest];
-  for (const encoding of new Set([declaredEncoding(text), ...local, "windows-1252" as const]))
-    if (encoding && encoding !== "utf-8") yield encoding;
+  const all = [declaredEncoding(text), ...local, "windows-1252" as const, ...ofUser];
+  for (const encoding of new Set(all)) if (encoding && encoding !== "utf-8") yield encoding;
 }
 
 /**
