@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitMerge, gitRebaseOntoRemote } from "./merges.ts";
 import { gitLeaveVersion } from "./older-version.ts";
@@ -37,6 +39,12 @@ test("new files go into a folder of the other branch, and its own rules count ag
 
   await gitCheckout({ path: app.path, ref: "theirs" });
   app.write({ "docs/new.md": "", "exports/august.csv": "Eva" });
+  expect(app.git("status", "--porcelain", "--untracked-files")).toBe("?? docs/new.md");
+  // A program may write its export anew.
+  app.git("branch", "ours");
+  rmSync(join(app.path, "exports"), { recursive: true });
+  await gitCheckout({ path: app.path, ref: "ours" });
+  app.write({ "exports/august.csv": "Eva" });
   expect(app.git("status", "--porcelain", "--untracked-files")).toBe("?? docs/new.md");
   await gitCheckout({ path: app.path, ref: "main" });
   app.write({ ".gitignore": "docs/\n" });

@@ -45,13 +45,22 @@ export async function keepingIgnored(path: string, step: () => Promise<void>): P
     const excludes = keptRules(path);
     const former = new Set(await excludes.read());
     const files = await sparingNewFiles(path, await selectForgotten(path, ignored, former));
-    const rules = toRules(files);
+    const rules = [...(await selectAbsent(path, former)), ...toRules(files)];
     // A rule that the project has again is its own to remove. Other worktrees may need ours still.
     const isShared = existsSync(join(sharedGitFolderOf(path), "worktrees"));
-    await (isShared ? excludes.add(rules) : excludes.write(rules));
+    await (isShared ? excludes.add(rules) : excludes.write([...new Set(rules)]));
     forgotten = files.filter((file) => !former.has(toExcludeRule(file)));
   }
   return forgotten;
+}
+
+/** What is not there now may come again, as an export that a program writes anew. */
+async function selectAbsent(path: string, ours: ReadonlySet<string>): Promise<string[]> {
+  const absent = [...ours]
+    .map((rule) => rule.slice(1).replaceAll(/\\(.)/g, "$1"))
+    // The others are for many files, of which some are there.
+    .filter((file) => ours.has(toExcludeRule(file)) && !existsSync(join(path, file)));
+  return (await selectForgotten(path, absent, ours)).map(toExcludeRule);
 }
 
 const fewFiles = 500;
@@ -59,11 +68,12 @@ const fewFiles = 500;
 /** Git compares each file with each rule: with one for each of many uploads, it would compute for minutes. */
 function toRules(files: readonly string[]): string[] {
   const alike = Map.groupBy(files, (file) => {
-    const { dir, ext } = posix.parse(file);
-    return `${toExcludeRule(dir && `${dir}/`)}*${toExcludeRule(ext).slice(1)}`;
+    const { dir, base, ext } = posix.parse(file);
+    const names = ext ? `*${toExcludeRule(ext).slice(1)}` : "?".repeat(Buffer.byteLength(base));
+    return toExcludeRule(dir && `${dir}/`) + names;
   });
   return [...alike].flatMap(([rule, some]) =>
-    some.length <= fewFiles || rule === "/*" ? some.map(toExcludeRule) : rule,
+    some.length <= fewFiles ? some.map(toExcludeRule) : rule,
   );
 }
 
