@@ -80,7 +80,9 @@ export class EdgeFunctionSync {
   async finish(changes: EntryChange[]): Promise<void> {
     const { project, appPath, report } = this.#target;
     const late = (project && findApp(project.appId)?.supabaseLateFunctions) ?? [];
-    for (const name of late) if (hasEntryPoint(appPath, name)) this.#pending.add(name);
+    // An answer that only tells something does not wait for a service that may be down.
+    for (const name of changes.length > 0 ? late : [])
+      if (hasEntryPoint(appPath, name)) this.#pending.add(name);
     if (project) noteNewFunctions(project, listNew(changes));
     for (const step of this.#steps) await step();
     if (!project) return;
