@@ -138,7 +138,6 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
   "sends a prompt in the user's name": {
     code: /\bstreamMessage\b/,
     files: [
-      "ui/composer/chat/error-remedy.tsx",
       "ui/composer/chat/use-submit-chat-message.ts",
       "ui/composer/home/use-home-submit.ts",
       "ui/preview/plan/use-plan-comments.ts",

@@ -39,20 +39,30 @@ export async function readPresentTexts(
 }
 
 /**
- * What others have done with the files that a model knows, and what has become of those that its answers had
- * left before the user undid them; null when there is nothing to tell.
+ * What others have done with the files that a model knows, what has become of those that its answers had left before
+ * the user undid them, and what an answer has left that the turn's replaces: `left` has the texts from before that.
+ * Null when there is nothing to tell.
  */
 export async function findFileNews(
   folder: string,
-  { known, undone }: Record<"known" | "undone", FileNews["texts"]>,
+  { known, undone, left }: Record<"known" | "undone" | "left", FileNews["texts"]>,
 ): Promise<FileNews | null> {
-  const news = await compareFiles(folder, known, changedByOthers);
+  const ofOthers = Object.entries(known).filter(([path]) => !(path in left));
+  const news = [
+    await compareFiles(folder, Object.fromEntries(ofOthers), changedByOthers),
+    await compareFiles(folder, left, stillChanged),
+  ].flatMap((one) => one ?? []);
   const intro = existsSync(join(folder, ".data"))
     ? `${changedBack} ${storedByServer}`
     : changedBack;
   const { note } = (await compareFiles(folder, undone, intro)) ?? {};
-  if (!note) return news;
-  return { texts: {}, ...news, note: [news?.note, note].filter(Boolean).join("\n\n") };
+  const notes = [...news.map((one) => one.note), note].filter(Boolean);
+  if (news.length + notes.length === 0) return null;
+  return {
+    texts: Object.assign({}, ...news.map(({ texts }) => texts)) as FileNews["texts"],
+    onlyHeard: news.flatMap(({ onlyHeard }) => onlyHeard ?? []),
+    ...(notes.length > 0 && { note: notes.join("\n\n") }),
+  };
 }
 
 async function compareFiles(
@@ -96,6 +106,8 @@ async function compareFiles(
 
 const changedByOthers =
   "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs may be listed, too.";
+const stillChanged =
+  "Your former answer to this request is no longer in the conversation, but what it has changed in these files is still there. Do none of it twice, such as raising a price. Edits of the user may be listed, too.";
 const changedBack =
   "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too. A note that something was done once may also be there still: give yours another name.";
 /** The list of files leaves it out, and the user misses what the present code does not show. */

@@ -197,6 +197,18 @@ test("a model hears what others have changed in an office file, and which row", 
   );
 });
 
+test("a model hears what the answer that it replaces has left", async () => {
+  const { chat } = await openChat({ "prices.csv": "granite;100\nmarble;200\n" });
+  const raise = { file_path: "prices.csv", search: "granite;100", replace: "granite;110" };
+  model.stream().endWithToolCall("search_replace", raise);
+  model.fail(400, "Not now");
+  await chat.send("Raise all prices by 10 %");
+  model.reply("Done.");
+  await chat.send("Raise all prices by 10 %", { redo: true });
+  expect(newestMessage()).toMatch(/still there.*prices\.csv\\n.*-granite;100\\n\+granite;110/);
+  expect(newestMessage()).not.toContain("as you last saw them");
+});
+
 test("a text that has left the conversation is not replaced from memory", async () => {
   const prices = "export const prices = [250, 460];\n".repeat(12);
   const { app, chat } = await openChat({});

@@ -1,5 +1,7 @@
 import { and, asc, eq, isNotNull } from "drizzle-orm";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { type EntryChange, isFile, isFolder } from "#host/apps/changes/entries.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
@@ -167,6 +169,8 @@ interface TurnPrompt {
   chatId: number;
   userMessageId: number;
   inFolder: InFolder;
+  requestId: string;
+  replaced?: Pick<ChatMessage, "requestId"> | undefined;
 }
 
 /**
@@ -174,21 +178,33 @@ interface TurnPrompt {
  * changed since its last answer. All is kept with the messages, so what an undo takes out of a chat is not known.
  */
 export async function openKnownFiles(
-  { chatId, userMessageId, inFolder }: TurnPrompt,
+  { chatId, userMessageId, inFolder, requestId, replaced }: TurnPrompt,
   store: (learned: FileNews) => void,
 ): Promise<KnownFiles> {
   const earlier = loadFileNews(chatId);
   const { texts: known } = new KnownFiles(earlier);
   const takenBack = listTakenBack(chatId, userMessageId);
   const { texts: undone } = new KnownFiles(takenBack.flatMap(({ knownFiles }) => knownFiles ?? []));
-  const news = await inFolder((folder) => findFileNews(folder, { known, undone })).catch(
-    (error: unknown) => {
+  const news = await findLeftTexts([replaced?.requestId, requestId])
+    .then((left) => inFolder((folder) => findFileNews(folder, { known, undone, left })))
+    .catch((error: unknown) => {
       log.warn("Failed to look for files that others have changed:", error);
       return null;
-    },
-  );
+    });
   if (news) updateMessage(userMessageId, { knownFiles: news });
   return new KnownFiles(news ? [...earlier, news] : earlier, store);
+}
+
+/** The texts from before the changes of these records. A turn that begins has one only of the answer that it replaces. */
+async function findLeftTexts(records: (string | null | undefined)[]): Promise<FileNews["texts"]> {
+  const found = await Promise.all(records.flatMap((record) => (record ? readRecord(record) : [])));
+  const files = found
+    .flatMap((changes) => changes ?? [])
+    .filter(({ before, after, isMoved }) => isFile(before ?? after) && !isMoved);
+  // The first change of a file counts.
+  return Object.fromEntries(
+    files.toReversed().map(({ path, before }) => [path, before?.id ?? null]),
+  );
 }
 
 /** The tags of an answer have changed these files. */

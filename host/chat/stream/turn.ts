@@ -1,4 +1,5 @@
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
 import type {
   ChatMode,
@@ -30,6 +31,8 @@ export interface Turn {
   /** Names the turn towards the model gateway. */
   requestId: string;
   userMessageId: number;
+  /** The answer in whose place that of the turn comes. What it has changed is still there. */
+  replaced?: ChatMessage | undefined;
   assistantMessageId: number;
   sender: WindowEndpoint | undefined;
   signal: AbortSignal;

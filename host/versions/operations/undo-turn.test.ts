@@ -182,7 +182,7 @@ test("a prompt that is sent again from what its broken answer has left is undone
   const { app, chat, read, status, undo, redo } = await setUp();
   app.write({ "mine.txt": "by hand\n" });
   const requestedChatMode = "local-agent";
-  model.reply({ tools: { write_file: { file_path: "new.txt", content: "first try\n" } } });
+  model.stream().endWithToolCall("write_file", { file_path: "new.txt", content: "first try\n" });
   model.fail(400, "Not now");
   expect(await chat.send("Add it", { requestedChatMode })).toMatchObject({ outcome: "errored" });
 

@@ -43,6 +43,7 @@ test.each<[string, string, object, Catalog?]>([
 test.each([
   approvalFailed(9, "Server error (HTTP status 504)"),
   answerNotApplied("Server error (HTTP status 504)"),
+  "The connection to the provider was lost.",
 ])('after "%s" the chat offers no step that would give the answer up', async (error) => {
   const host = new ComposerHost();
   host.messages = [message(9, "assistant", "")];

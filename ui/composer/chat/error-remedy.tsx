@@ -1,5 +1,4 @@
-import { useStore } from "jotai";
-import { Hammer, KeyRound, MessageSquarePlus, RefreshCw, Sparkles } from "lucide-react";
+import { Hammer, KeyRound, MessageSquarePlus, Sparkles } from "lucide-react";
 import { isFreeQuotaUsedUp, remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
@@ -13,10 +12,6 @@ import {
 import { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { useModelChoice } from "#ui/shared/models/use-model-choice.ts";
-import { chatMessagesAtom } from "#ui/base/state/chats.ts";
-import { showError } from "#ui/base/toasts/toasts.tsx";
-import { lastPromptOf, readPrompt } from "#ui/shared/chat-stream/stored-prompt.ts";
-import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface ErrorRemedyProps {
@@ -31,12 +26,11 @@ interface ErrorRemedyProps {
 export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRemedyProps) {
   const { t } = useTranslator("chat");
   const remedy = remedyFor(error);
-  // The card below has the buttons. Any other step would give the answer up.
-  if (remedy === "approve") return null;
+  // The card below has the buttons, or the row below the answer. Any other step would give the answer up.
+  if (remedy === "approve" || remedy === "retry") return null;
   if (remedy === "build-mode") return <BuildModeButton chatId={chatId} onMended={onMended} />;
   if (remedy === "other-model")
     return <OtherModelButton chatId={chatId} error={error} onMended={onMended} />;
-  if (remedy === "retry") return <RetryButton chatId={chatId} />;
   if (remedy === "connect") return <ConnectModelButton onMended={onMended} />;
   return (
     <Tooltip side="top" text={t("composer.chat.startingNewChatCan")}>
@@ -49,23 +43,6 @@ export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRe
 }
 
 type RemedyButtonProps = Pick<ErrorRemedyProps, "chatId" | "onMended">;
-
-/** From what the broken answer has left, as nothing says that it was wrong. */
-function RetryButton({ chatId }: { chatId: number }) {
-  const { t } = useTranslator("chat");
-  const store = useStore();
-  const { streamMessage } = useChatStream();
-  const retry = async () => {
-    const prompt = lastPromptOf(store.get(chatMessagesAtom).get(chatId) ?? []);
-    if (prompt) streamMessage({ chatId, ...(await readPrompt(prompt)), redo: true });
-  };
-  return (
-    <Button size="sm" onClick={onFirstClick(() => void retry().catch(showError))}>
-      <RefreshCw />
-      {t("common:retry")}
-    </Button>
-  );
-}
 
 function BuildModeButton({ chatId, onMended }: RemedyButtonProps) {
   const { t } = useTranslator("chat");
