@@ -126,19 +126,21 @@ export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
   return blocks.length > 0 ? blocks : [createBlock("paragraph", 0)];
 }
 
-/** The look of most of the text: that of its longest plain paragraph. */
+/** The look of most of the text, which is not always that of the longest paragraph: small print may be long. */
 export function bodyOf(blocks: DocxBlock[]): Paragraph {
   const plain = blocks
     .filter(isTextBlock)
     .filter(
       ({ look, paragraph }) => look.headingLevel === 0 && !look.bulleted && !paragraph.isTitle,
     )
-    .map(({ paragraph }) => ({ paragraph, length: textOf(paragraph).length }));
-  const longest = plain.reduce((most, one) => (one.length > most.length ? one : most), {
-    paragraph: {},
-    length: 0,
-  });
-  const { style, spacing, children } = longest.paragraph;
+    .map(({ paragraph }) => paragraph);
+  const lengthOf = (paragraphs: Paragraph[]) =>
+    paragraphs.reduce((sum, paragraph) => sum + textOf(paragraph).length, 0);
+  const longest = (groups: Paragraph[][]) =>
+    groups.reduce((most, one) => (lengthOf(one) > lengthOf(most) ? one : most), []);
+  const bySize = Map.groupBy(plain, (paragraph) => `${paragraph.style} ${sizeOf(paragraph)}`);
+  const [body = {}] = longest(longest([...bySize.values()]).map((paragraph) => [paragraph]));
+  const { style, spacing, children } = body;
   return { ...(style && { style }), ...(spacing && { spacing }), ...(children && { children }) };
 }
 

@@ -5,7 +5,7 @@ import type { DocumentBlock, Run } from "#bridge/shared/office/document-tree.ts"
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
-import { itemNumbersOf, readBlocks } from "./blocks.ts";
+import { bodyOf, itemNumbersOf, readBlocks } from "./blocks.ts";
 import DocxEditor from "./docx-editor.tsx";
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -225,6 +225,14 @@ test.each([
       .toEqual(documentOf(title, city, halls, { table: { rows } }, body));
   },
 );
+
+test("the body of a letter is not its small print", () => {
+  const line = (length: number, size: number) => ({
+    paragraph: { children: [{ text: "x".repeat(length), size }] },
+  });
+  const letter = readBlocks(documentOf(line(40, 12), line(50, 12), line(80, 7)));
+  expect(bodyOf(letter)).toEqual(line(50, 12).paragraph);
+});
 
 test("Tab in a text stays there, and below the table of a file it makes a row that looks like the last", async () => {
   await page.viewport(900, 700);
