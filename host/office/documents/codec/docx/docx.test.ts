@@ -140,7 +140,7 @@ test("text beside a picture, a heading, a bullet and a table are added to a file
   const written = await generateOfficeDocument(tree);
 
   expect(await toHtml(written)).toMatch(
-    /^<p><img [^>]+><strong>Logo<\/strong><\/p><h2>Fruit<\/h2><ul><li>Apple<\/li><\/ul><table>.*A.*<\/table>$/,
+    /^<p><strong>Logo<\/strong><img [^>]+><\/p><h2>Fruit<\/h2><ul><li>Apple<\/li><\/ul><table>.*A.*<\/table>$/,
   );
   expect(await validationErrors(written, "docx")).toEqual(await validationErrors(original, "docx"));
 });

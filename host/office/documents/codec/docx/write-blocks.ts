@@ -157,12 +157,13 @@ export function writeParagraph(
   const own = mark ? { ...markup, rPr: copyProperties(mark, { del: "" }) } : markup;
   return rewrite(element, {}, [
     writeProperties("pPr", own, { element: oldProperties, asRead }),
+    // The editor shows a picture or a page break below the text.
+    oldRuns.length === 0 && newRuns(isRestyled ? undefined : readMark(element)),
     split ??
       replaceInside(element, [
         ...removal(oldProperties),
         ...replaceText(element, paragraph, document.newText, oldRuns),
       ]),
-    oldRuns.length === 0 && newRuns(isRestyled ? undefined : readMark(element)),
   ]);
 }
 
