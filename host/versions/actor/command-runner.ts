@@ -152,8 +152,9 @@ export class VersionPreviewCommandRunner {
     try {
       this.#services.gate.assertAcceptingOperations(appId);
       const run = () => this.#runRestore({ ...command, appId });
-      // An undo writes its files itself.
-      result = await (command.type === "change-turn"
+      // An undo writes its files itself, and a fork of the chat alone none: its project may have no repository.
+      result = await (command.type === "change-turn" ||
+      (command.type === "restore-to-message" && !command.restoreCodebase)
         ? run()
         : notingReplacedFiles(appId, requireRepository(appId), run));
     } catch (error) {

@@ -307,6 +307,20 @@ test("a fork copies the earlier messages and leaves the code and the old chat", 
   expect([page(), (await textsOf(chatId)).length]).toEqual(["three", 4]);
 });
 
+test("a chat of a project without versions is forked, too", async () => {
+  const project = host.addApp({ "prices.txt": "100" }, { type: "chat" });
+  rmSync(join(project.folder, ".git"), { recursive: true, force: true });
+  const chatId = host.addChat(project.id);
+  const chat = await TestChat.open(host.window, chatId);
+  model.reply("One.", "Two.");
+  for (const prompt of ["First", "Second"]) await chat.send(prompt);
+  const messageId = (await chat.load()).messages.at(-2)!.id;
+  const preview = await openPreview(host.window, project.id);
+  const place = { chatId, messageId, restoreCodebase: false };
+  const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+  expect(await textsOf(createdChatId!)).toEqual(["First", "One."]);
+});
+
 test("a restore to a message cancels the running turn and commits what it has written", async () => {
   const { app, preview, lastPrompt, chatId, page } = await setUp();
   const chat = await TestChat.open(host.window, chatId);

@@ -22,6 +22,7 @@ import { HasCodeContext } from "../has-code.ts";
 
 const forkText = phrase("chat:transcript.message.newChatCreatedWith");
 const choiceText = phrase("chat:transcript.message.chooseRestoreCodeFork");
+const stayText = phrase("chat:transcript.message.filesStay");
 
 /** Starts a new chat from the point before a prompt, with or without the code of that time. */
 export function RestoreButton({ messageId, className }: { messageId: number; className?: string }) {
@@ -72,7 +73,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
         open={isOpen}
         onOpenChange={setOpen}
         title={t("transcript.message.restorePoint2")}
-        description={hasCode ? `${t(forkText)} ${t(choiceText)}` : t(forkText)}
+        description={`${t(forkText)} ${t(hasCode ? choiceText : stayText)}`}
         footer={
           <>
             <Button onClick={() => setOpen(false)}>{t("common:cancel")}</Button>

@@ -298,6 +298,7 @@ export const transcript = {
       "A new chat will be created with the messages up to this point. Your current chat is preserved and won't be changed.",
     chooseRestoreCodeFork:
       'Choose "Restore code & fork chat" to also roll the codebase back to how it was before this message, or "Fork chat only" to leave your files untouched.',
+    filesStay: "Your files stay as they are now.",
     forkOrRestoreBefore: "Fork or restore to before this message in a new chat",
     restorePoint: "Restore to this point",
     restorePoint2: "Restore to this point?",

@@ -300,6 +300,7 @@ export const transcript: Translation<typeof english> = {
       "Se creará un chat nuevo con los mensajes hasta este punto. Tu chat actual se conserva sin cambios.",
     chooseRestoreCodeFork:
       'Elige "Restaurar código y bifurcar chat" para que el código también vuelva a como estaba antes de este mensaje, o "Solo bifurcar chat" para no tocar tus archivos.',
+    filesStay: "Tus archivos se quedan como están ahora.",
     forkOrRestoreBefore: "Bifurcar o restaurar a antes de este mensaje en un chat nuevo",
     restorePoint: "Restaurar hasta este punto",
     restorePoint2: "¿Restaurar hasta este punto?",

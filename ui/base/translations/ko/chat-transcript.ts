@@ -296,6 +296,7 @@ export const transcript: Translation<typeof english> = {
     newChatCreatedWith: "여기까지의 메시지로 새 채팅을 만듭니다. 현재 채팅은 그대로 유지됩니다.",
     chooseRestoreCodeFork:
       '코드베이스도 이 메시지 이전으로 되돌리려면 "코드 복원 및 채팅 분기"를, 파일을 그대로 두려면 "채팅만 분기"를 선택하세요.',
+    filesStay: "파일은 지금 상태 그대로 유지됩니다.",
     forkOrRestoreBefore: "새 채팅에서 이 메시지 이전으로 분기 또는 복원",
     restorePoint: "이 시점으로 복원",
     restorePoint2: "이 시점으로 복원할까요?",

@@ -302,6 +302,7 @@ export const transcript: Translation<typeof english> = {
       "Um novo chat será criado com as mensagens até este ponto. Seu chat atual é mantido sem alterações.",
     chooseRestoreCodeFork:
       'Escolha "Restaurar código e bifurcar chat" para também voltar o código a como estava antes desta mensagem, ou "Só bifurcar chat" para não mexer nos seus arquivos.',
+    filesStay: "Seus arquivos ficam como estão agora.",
     forkOrRestoreBefore: "Bifurcar ou restaurar para antes desta mensagem em um novo chat",
     restorePoint: "Restaurar até este ponto",
     restorePoint2: "Restaurar até este ponto?",

@@ -286,6 +286,7 @@ export const transcript: Translation<typeof english> = {
     newChatCreatedWith: "将创建一个包含截至此处消息的新聊天。您当前的聊天会保留，不会更改。",
     chooseRestoreCodeFork:
       "选择“恢复代码并分叉聊天”可将代码库一并还原到此消息之前，选择“仅分叉聊天”则不改动您的文件。",
+    filesStay: "您的文件会保持现在的样子。",
     forkOrRestoreBefore: "在新聊天中分叉或恢复到此消息之前",
     restorePoint: "恢复到此处",
     restorePoint2: "恢复到此处？",
