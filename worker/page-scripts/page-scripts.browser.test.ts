@@ -595,6 +595,18 @@ test("a page that shows other entries goes on with what the user has typed", asy
   await panel.waitForFunction("received.some(({ type, goesOn }) => type === 'fields' && goesOn)");
 });
 
+test("lost photos are named by their list", async () => {
+  await forgetEntries();
+  await page.evaluate(
+    `localStorage.photos = '[{"photo":"data:image/png;base64,${"iVBO".repeat(20)}"}]'`,
+  );
+  await page.goto(page.url());
+  await changeCode();
+  await page.evaluate("localStorage.setItem('photos', '[]')");
+  await waitForLoss("photos");
+  expect((await listCopies())[0]?.example).toBe("photos");
+});
+
 test("a full disk is no error of the app", async () => {
   const session = await panel.context().newCDPSession(panel);
   const limit = (quotaSize?: number) =>

@@ -110,6 +110,6 @@ export async function noteLosses(
   const before = madeOf && Object.values(madeOf);
   for (const key of new Set(keys)) {
     const example = describeGone(entries[key] ?? "", { lists, now, before });
-    if (example) kept.losses.push({ copy, key, example });
+    if (example !== undefined) kept.losses.push({ copy, key, example });
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeGone, describeLost, findAdded, hasOtherForm, losesEntries } from "./list-loss.ts";
+import { describeGone, findAdded, hasOtherForm, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -95,7 +95,10 @@ test.each([
     "Ben Ott, Tent",
   ],
 ])("names an entry that is gone, as the user knows it", (former, value, name) => {
-  expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
+  const list = JSON.stringify(former);
+  expect(describeGone(list, { lists: [list], now: [JSON.stringify(value)], before: [] })).toBe(
+    name,
+  );
 });
 
 const orders = [

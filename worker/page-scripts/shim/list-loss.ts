@@ -186,26 +186,6 @@ export function describeGone(
   return describe(entriesIn(JSON.parse(gone.row), true).map((entry) => names.get(entry) ?? entry));
 }
 
-/** One of the entries that are gone, and a whole one rather than a part of another. */
-export function describeLost(former: string, value: string): string {
-  const lost = findLost(former, value);
-  const unseen = new Set(lost);
-  const all = entriesIn(former);
-  // What several entries have is a state or a group.
-  const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry)) ?? lost[0];
-  const known = new Set(entriesIn(value, true));
-  const rows = rowsIn(former).map((row) => entriesIn(JSON.parse(row), true));
-  const textsOf = (row: Leaf[]) => row.filter((entry) => wordsOf(entry).length > 0);
-  const [whole] = rows
-    .filter((row) => textsOf(row).length > 0 && textsOf(row).every((text) => unseen.has(text)))
-    .toSorted((one, other) => textsOf(other).length - textsOf(one).length);
-  const gone = whole ??
-    rows.findLast((row) => row.some((entry) => entry === own)) ??
-    rows.find((row) => row.some((entry) => !known.has(entry))) ??
-    rows[0] ?? [former];
-  return describe(gone);
-}
-
 /** All that an entry has, without ids, photos and times in milliseconds. */
 function describe(entry: Leaf[]): string {
   const isReadable = (one: Leaf) =>

@@ -14,7 +14,7 @@ import {
 import {
   beginsAnew,
   countEntries,
-  describeLost,
+  describeGone,
   hasEntries,
   hasSeveral,
   isShownIn,
@@ -274,8 +274,9 @@ export function keepStoredLists(): void {
       const again = lost.find((key) => wanted.includes(key));
       if (again !== undefined) reportError(describeLoss(again));
       for (const key of lost) {
-        const example = describeLost(entries[key]!, present[key] ?? "");
-        kept.losses.push({ copy: copy!, key, example, isOfCode: true });
+        const lists = Object.values(entries);
+        const example = describeGone(entries[key]!, { lists, now: all, before: [] });
+        if (example !== undefined) kept.losses.push({ copy: copy!, key, example, isOfCode: true });
       }
       // Some code begins a list anew each day.
       notMissed.push(...lost);
@@ -290,7 +291,8 @@ export function keepStoredLists(): void {
     const copiesOfLost = await Promise.all(kept.losses.map(({ copy }) => copies.read(copy)));
     // Some may be there again, as by a redo.
     kept.losses = kept.losses.filter(({ key }, n) => !isIn(copiesOfLost[n]?.[key] ?? "", present));
-    const examples = [...new Set(kept.losses.map(({ example }) => example))];
+    // Nobody can read a photo.
+    const examples = [...new Set(kept.losses.map(({ example, key }) => example || key))];
     const next = JSON.stringify(examples);
     // A window that the app has opened has no panel, and the next page tells it itself.
     if (told !== next && window.parent !== window && !isLeaving)
@@ -364,7 +366,10 @@ async function listCopies({ periods }: Kept, copies: Copies) {
     const entries = Object.entries((await copies.read(copy)) ?? {});
     const example = entries
       .filter(([key, value]) => value !== read(key) && /[\p{L}\p{N}]/u.test(value))
-      .map(([key, value]) => listTexts(value, present) || `${key}: ${value}`)
+      .map(([key, value]) => {
+        const short = value.length > 50 ? key : `${key}: ${value}`;
+        return listTexts(value, present) || short;
+      })
       .join(", ");
     if (example) list.push({ copy, example: example.slice(0, 150) });
   }
