@@ -15,6 +15,7 @@ import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
 import { parseExecuteSqlTags, parseFileChanges } from "../response-tags/parsers.ts";
 import { cutOutcome } from "./answer-tags.ts";
+import { mayHaveChanged } from "./earlier-answer.ts";
 
 /** A call that changes something. One without an output has not ended. */
 export interface SubAgentCall {
@@ -109,7 +110,10 @@ export function describeLastingCalls(
 /** The messages of which the next prompt tells something, of those that a fork of the chat leaves behind. */
 export const listLasting = (chatId: number, leftBehind: MessageRow[]): MessageRow[] =>
   [...leftBehind, ...listTakenBack(chatId)].filter(
-    (message) => message.knownFiles || describeCallsFor([message]),
+    (message) =>
+      message.knownFiles ||
+      mayHaveChanged(readAnswerSteps(message.content)) ||
+      describeCallsFor([message]),
   );
 
 function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {

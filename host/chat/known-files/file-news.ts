@@ -40,8 +40,8 @@ export async function readPresentTexts(
 
 /**
  * What others have done with the files that a model knows, what has become of those that its answers had left before
- * the user undid them, and what an answer has left that the turn's replaces: `left` has the texts from before that.
- * Null when there is nothing to tell.
+ * the user undid them, and what answers have left that are gone without an undo: `left` has the texts from before
+ * these. Null when there is nothing to tell.
  */
 export async function findFileNews(
   folder: string,
@@ -107,7 +107,7 @@ async function compareFiles(
 const changedByOthers =
   "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs may be listed, too.";
 const stillChanged =
-  "Your former answer to this request is no longer in the conversation, but what it has changed in these files is still there. Do none of it twice, such as raising a price. Edits of the user may be listed, too.";
+  "Answers of yours that are no longer in this conversation have changed these files, and what they did is still there. Do none of it twice, such as raising a price. Edits of the user may be listed, too.";
 const changedBack =
   "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too. A note that something was done once may also be there still: give yours another name.";
 /** The list of files leaves it out, and the user misses what the present code does not show. */

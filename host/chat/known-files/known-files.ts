@@ -185,7 +185,10 @@ export async function openKnownFiles(
   const { texts: known } = new KnownFiles(earlier);
   const takenBack = listTakenBack(chatId, userMessageId);
   const { texts: undone } = new KnownFiles(takenBack.flatMap(({ knownFiles }) => knownFiles ?? []));
-  const news = await findLeftTexts([replaced?.requestId, requestId])
+  // Where the chat is a fork, these are still in the first one, and so is what they have changed.
+  const leftBehind = takenBack.filter((message) => message.chatId !== chatId);
+  const gone = [...leftBehind, replaced].map((answer) => answer?.requestId);
+  const news = await findLeftTexts([...gone, requestId])
     .then((left) => inFolder((folder) => findFileNews(folder, { known, undone, left })))
     .catch((error: unknown) => {
       log.warn("Failed to look for files that others have changed:", error);

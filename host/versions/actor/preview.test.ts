@@ -307,18 +307,23 @@ test("a fork copies the earlier messages and leaves the code and the old chat", 
   expect([page(), (await textsOf(chatId)).length]).toEqual(["three", 4]);
 });
 
-test("a chat of a project without versions is forked, too", async () => {
-  const project = host.addApp({ "prices.txt": "100" }, { type: "chat" });
-  rmSync(join(project.folder, ".git"), { recursive: true, force: true });
+test("a fork in a project without versions hears what the answers that it lacks have changed", async () => {
+  const directory = join(host.userData, "papers");
+  mkdirSync(directory);
+  writeFileSync(join(directory, "prices.txt"), "100");
+  const project = host.addApp({}, { type: "chat", directory });
   const chatId = host.addChat(project.id);
   const chat = await TestChat.open(host.window, chatId);
-  model.reply("One.", "Two.");
-  for (const prompt of ["First", "Second"]) await chat.send(prompt);
+  const raise = { file_path: "prices.txt", search: "100", replace: "110" };
+  model.reply("Hello.", { tools: { search_replace: raise } }, "Raised.", "They are raised.");
+  for (const prompt of ["Hello", "Raise by 10 %"]) await chat.send(prompt);
   const messageId = (await chat.load()).messages.at(-2)!.id;
   const preview = await openPreview(host.window, project.id);
   const place = { chatId, messageId, restoreCodebase: false };
   const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
-  expect(await textsOf(createdChatId!)).toEqual(["First", "One."]);
+  expect(await textsOf(createdChatId!)).toEqual(["Hello", "Hello."]);
+  await (await TestChat.open(host.window, createdChatId!)).send("Raise by 10 %");
+  expect(JSON.stringify(model.requests.at(-1))).toContain("-100\\n+110");
 });
 
 test("a restore to a message cancels the running turn and commits what it has written", async () => {
