@@ -74,7 +74,7 @@ export const supabaseContracts = {
       parentProjectId: z.string().nullish(),
       organizationSlug: z.string().nullish(),
     }),
-    output: z.void(),
+    output: z.object({ warning: z.string().optional() }),
     ...refreshes("apps"),
     invalidates: (input) => [{ family: "apps" }, ...editedFilesOf(input)],
   }),

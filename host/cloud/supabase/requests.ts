@@ -34,6 +34,7 @@ import {
   listSupabaseBranches,
   listSupabaseOrganizations,
 } from "./projects.ts";
+import { describeDatabaseOfOther } from "./variables.ts";
 
 /** For what may change the app's client file. */
 const clientResources: AppOperationRequest["resources"] = [
@@ -63,7 +64,7 @@ export function registerSupabaseHandlers({
   handle(supabaseContracts.setAppProject, async (_event, { appId, ...link }) => {
     // What changes in the files of an earlier version, which may be shown now, would stay with that.
     await returnToBranch(appId);
-    await changeLink(appId, "connect a Supabase project", async () => {
+    return changeLink(appId, "connect a Supabase project", async () => {
       assertNoNeonProject(appId);
       const { projectId: supabaseProjectId, organizationSlug = null } = link;
       const app = requireApp(appId);
@@ -71,6 +72,8 @@ export function registerSupabaseHandlers({
       if (supabaseProjectId)
         await pointClientAt({ ...project, supabaseProjectId }, app.supabaseProjectId);
       storeLink(appId, link);
+      if (!supabaseProjectId) return {};
+      return { warning: await describeDatabaseOfOther(project.appPath, supabaseProjectId) };
     });
   });
   handle(supabaseContracts.unsetAppProject, (_event, { app: appId }) =>
@@ -110,11 +113,11 @@ export function registerSupabaseHandlers({
     handle(supabaseContracts.fakeConnectAndSetProject, (_event, input) => fakeConnect(input));
 }
 
-function changeLink(
+function changeLink<T>(
   appId: number,
   refuseWhenRecording: string,
-  change: () => Promise<void> | void,
-) {
+  change: () => Promise<T> | T,
+): Promise<T> {
   const operation = "change-supabase-project";
   return appOperationCoordinator.run(
     { appId, operation, resources: clientResources, refuseWhenRecording },

@@ -410,12 +410,13 @@ test("variables follow a copy of an app to another project, except those of othe
   const app = host.addApp();
   const trial = await supabase.addProject("Trial");
   trial.keys = [{ name: "default", type: "publishable", api_key: "sb_publishable_trial" }];
+  let warning: string | undefined;
   const connect = async (files: Record<string, string>, projectId = trial.id) => {
     app.write(files);
     app.git("add", ".");
     app.git("commit", "-m", "Imported");
     const link = { appId: app.id, projectId, organizationSlug };
-    await window.request(supabaseContracts.setAppProject, link);
+    ({ warning } = await window.request(supabaseContracts.setAppProject, link));
     return Object.keys(files).map((name) => readFileSync(join(app.folder, name), "utf8"));
   };
   const url = supabaseProjectUrl;
@@ -441,6 +442,16 @@ MAIL_KEY=mine
     ".env.production": `SUPABASE_URL=${url(trial.id)}`,
   };
   expect(await connect(split, project.id)).toEqual(Object.values(split));
+
+  const [theirs, own] = [
+    `//postgres.${trial.id}:pw@pooler.test`,
+    `//postgres:pw@db.${project.id}.test`,
+  ];
+  await connect(
+    { ".env": `DATABASE_URL=postgresql:${theirs}\nDIRECT_URL=postgres:${own}` },
+    project.id,
+  );
+  expect(warning).toContain(`another Supabase project: DATABASE_URL in .env (${trial.id}). `);
 });
 
 describe("the legacy key", () => {

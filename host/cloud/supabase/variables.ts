@@ -41,6 +41,24 @@ export async function findOtherInVariables(
   return others.length > 0 ? undefined : id;
 }
 
+/** That of a project, directly or by its pooler. */
+const databaseAddress = /^postgres(?:ql)?:.*(?:@db\.|\/\/\w+\.)([a-z]{20})[.:@]/;
+
+/** A server goes on to change what another project holds. We don't know the password that it would need here. */
+export async function describeDatabaseOfOther(
+  appPath: string,
+  supabaseProjectId: string,
+): Promise<string | undefined> {
+  const places = (await readVariableFiles(appPath)).flatMap(({ name, text }) =>
+    parseEnvFile(text).flatMap(({ key, value }) => {
+      const id = databaseAddress.exec(value)?.[1];
+      return id && id !== supabaseProjectId ? `${key} in ${name} (${id})` : [];
+    }),
+  );
+  if (places.length === 0) return undefined;
+  return `These variables lead to the database of another Supabase project: ${places.join(", ")}. What the app's server saves goes there until you change them.`;
+}
+
 const keyName = /^(\w*)SUPABASE\w*(?:ANON|PUBLISHABLE)/i;
 
 const isAddress = ({ key, value }: EnvVar): boolean =>

@@ -5,7 +5,7 @@ import { isSupabaseConnected } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { useSettings } from "./use-settings.ts";
-import { showError, showSuccess } from "../toasts/toasts.tsx";
+import { showError, showSuccess, showWarning } from "../toasts/toasts.tsx";
 import { phrase, useTranslator } from "../translations/translator.ts";
 
 export function organizationLabel({ name, organizationSlug }: SupabaseOrganization): string {
@@ -44,27 +44,28 @@ type Link = Omit<ContractInput<typeof supabaseContracts.setAppProject>, "appId">
 export function useSupabaseLink(appId: number) {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
-  const confirm = (text: string) => () => {
+  const confirm = (text: string, warning?: string) => {
     showSuccess(text);
+    if (warning) showWarning(warning);
     return queryClient.invalidateQueries({ queryKey: queryKeys.apps.all });
   };
   const link = (to: Link) => ipcClient.supabase.setAppProject({ appId, ...to });
   return {
     linkProject: useMutation({
       mutationFn: link,
-      onSuccess: confirm(t("integrations.supabase.projectConnected")),
+      onSuccess: ({ warning }) => confirm(t("integrations.supabase.projectConnected"), warning),
       onError: ({ message: error }) =>
         showError(t("integrations.supabase.failedConnectProject", { error })),
     }),
     linkBranch: useMutation({
       mutationFn: link,
-      onSuccess: confirm(t("integrations.supabase.branchSelected")),
+      onSuccess: ({ warning }) => confirm(t("integrations.supabase.branchSelected"), warning),
       onError: ({ message: error }) =>
         showError(t("integrations.supabase.failedSetBranch", { error })),
     }),
     unlink: useMutation({
       mutationFn: () => ipcClient.supabase.unsetAppProject({ app: appId }),
-      onSuccess: confirm(t("integrations.neon.projectDisconnected")),
+      onSuccess: () => confirm(t("integrations.neon.projectDisconnected")),
       onError: () => showError(t("integrations.supabase.failedDisconnectProject")),
     }),
   };
