@@ -43,7 +43,7 @@ test.each([
   [".credentials.json", '{"a":"abc"}', '{"a":"[redacted]"}'],
   ["token.json", '{"refresh_token":"abc"}', '{"refresh_token":"[redacted]"}'],
   ["token.json", '{"symbol":"TEA"}', '{"symbol":"TEA"}'],
-  [".vscode/sftp.json", '{"password":"abc"}', '{"password":"[redacted]"}'],
+  ["vscode/sftp.json", '{"password":"abc"}', '{"password":"[redacted]"}'],
   ["src/config", "url = /", "url = /"],
   ["application_default_credentials.json", '{"a":"abc"}', '{"a":"[redacted]"}'],
   [

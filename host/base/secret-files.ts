@@ -46,8 +46,8 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
     /^(client_?secrets?|\.?(application_default_)?credentials|secrets|local\.settings).*\.json$/i,
     redactJson,
   ],
-  // Editors that upload a site to its server keep the password there.
-  [/^(\.vscode\/sftp\.json|sftp-config\.json|\.ftpconfig)$/i, redactJson],
+  // Editors that upload a site to its server keep the password there. Their folder may get another name.
+  [/^(sftp(-config)?\.json|\.ftpconfig)$/i, redactJson],
   [/\.tfstate$/i, redactJson],
   // A program that has signed in to Google keeps this beside its `credentials.json`. Others describe a token so.
   [
