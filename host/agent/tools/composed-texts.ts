@@ -31,6 +31,7 @@ const referenceSites = new Set(
     "dash.cloudflare.com developers.cloudflare.com docs.netlify.com app.netlify.com",
     "docs.aws.amazon.com account.mapbox.com docs.mapbox.com openweathermap.org themoviedb.org",
     "newsapi.org pexels.com pixabay.com developer.spotify.com console.twilio.com app.sendgrid.com",
+    "developer.paypal.com api.slack.com developer.apple.com developer.android.com fonts.googleapis.com",
   ].flatMap((sites) => sites.split(" ")),
 );
 
