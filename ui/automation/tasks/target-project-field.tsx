@@ -1,8 +1,10 @@
 import { X } from "lucide-react";
+import { useState } from "react";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
@@ -43,10 +45,11 @@ export function TargetProjectField({ projectId, onChange }: TargetProjectFieldPr
   );
 }
 
-/** The folder belongs to the project, not to the task, so it is saved at once. */
+/** The folder belongs to the project, not to the task, so it is saved at once, and the user is asked before. */
 function WorkspaceFolder({ project }: { project: AppListItem }) {
   const { t } = useTranslator("home");
   const { refreshApps } = useApps();
+  const [isAsking, setAsking] = useState(false);
   async function setDirectory(directory: string | null): Promise<void> {
     await ipcClient.chatProject.setDirectory({ projectId: project.id, directory });
     await refreshApps();
@@ -59,6 +62,14 @@ function WorkspaceFolder({ project }: { project: AppListItem }) {
     failure: t("automation.tasks.failedChooseDirectory"),
   });
   const clear = useAction(setDirectory, { failure: t("automation.tasks.failedClearDirectory") });
+  const change = project.directory
+    ? t("automation.tasks.clearFolder")
+    : t("automation.tasks.chooseFolder");
+  function confirm(): void {
+    setAsking(false);
+    if (project.directory) clear.mutate(null);
+    else choose.mutate();
+  }
   return (
     <Card variant="sunken" className="flex items-center gap-3 px-3 py-2">
       <div className="min-w-0 flex-1">
@@ -71,17 +82,25 @@ function WorkspaceFolder({ project }: { project: AppListItem }) {
       {project.directory ? (
         <IconButton
           size="sm"
-          label={t("automation.tasks.clearFolder")}
+          label={change}
           disabled={clear.isPending}
-          onClick={() => clear.mutate(null)}
+          onClick={() => setAsking(true)}
         >
           <X />
         </IconButton>
       ) : (
-        <Button size="sm" busy={choose.isPending} onClick={() => choose.mutate()}>
-          {t("automation.tasks.chooseFolder")}
+        <Button size="sm" busy={choose.isPending} onClick={() => setAsking(true)}>
+          {change}
         </Button>
       )}
+      <ConfirmDialog
+        isOpen={isAsking}
+        title={t("automation.tasks.changeProjectFolder", { project: project.name })}
+        message={t("automation.tasks.folderOfWholeProject", { folder: project.resolvedPath })}
+        confirmText={change}
+        onConfirm={confirm}
+        onCancel={() => setAsking(false)}
+      />
     </Card>
   );
 }

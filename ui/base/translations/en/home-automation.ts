@@ -291,6 +291,9 @@ export const automation = {
     readWriteMarkdownDocs: "Read & write Markdown docs here for context.",
     clearFolder: "Clear folder",
     chooseFolder: "Choose folder",
+    changeProjectFolder: 'Change the folder of "{{project}}"?',
+    folderOfWholeProject:
+      "All chats and tasks of this project will work in the other folder, and no longer see what is in {{folder}}. Those files stay there.",
     enterValidNumberMinutes: "Enter a valid number of minutes for the custom schedule",
     title: "Title",
     eGWeeklyProject: "e.g. Weekly project summary",

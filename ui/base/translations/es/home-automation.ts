@@ -295,6 +295,9 @@ export const automation: Translation<typeof english> = {
     readWriteMarkdownDocs: "Lee y escribe aquí documentos Markdown como contexto.",
     clearFolder: "Quitar carpeta",
     chooseFolder: "Elegir carpeta",
+    changeProjectFolder: "¿Cambiar la carpeta de «{{project}}»?",
+    folderOfWholeProject:
+      "Todos los chats y tareas de este proyecto trabajarán en la otra carpeta y ya no verán lo que hay en {{folder}}. Esos archivos se quedan allí.",
     enterValidNumberMinutes:
       "Escribe un número de minutos válido para la programación personalizada",
     title: "Título",

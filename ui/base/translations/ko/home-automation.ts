@@ -279,6 +279,9 @@ export const automation: Translation<typeof english> = {
     readWriteMarkdownDocs: "컨텍스트로 쓸 Markdown 문서를 여기에서 읽고 씁니다.",
     clearFolder: "폴더 해제",
     chooseFolder: "폴더 선택",
+    changeProjectFolder: '"{{project}}"의 폴더를 바꿀까요?',
+    folderOfWholeProject:
+      "이 프로젝트의 모든 채팅과 작업이 다른 폴더에서 진행되며, {{folder}}에 있는 파일은 더 이상 보이지 않습니다. 파일은 그대로 남아 있습니다.",
     enterValidNumberMinutes: "사용자 지정 일정에 올바른 분 수를 입력하세요",
     title: "제목",
     eGWeeklyProject: "예: 주간 프로젝트 요약",

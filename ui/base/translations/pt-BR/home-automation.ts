@@ -288,6 +288,9 @@ export const automation: Translation<typeof english> = {
     readWriteMarkdownDocs: "Leia e escreva documentos Markdown aqui como contexto.",
     clearFolder: "Limpar pasta",
     chooseFolder: "Escolher pasta",
+    changeProjectFolder: 'Mudar a pasta de "{{project}}"?',
+    folderOfWholeProject:
+      "Todos os chats e tarefas deste projeto passarão a usar a outra pasta e não verão mais o que está em {{folder}}. Esses arquivos continuam lá.",
     enterValidNumberMinutes: "Digite um número de minutos válido para o agendamento personalizado",
     title: "Título",
     eGWeeklyProject: "ex.: resumo semanal do projeto",

@@ -277,6 +277,9 @@ export const automation: Translation<typeof english> = {
     readWriteMarkdownDocs: "在此读写 Markdown 文档作为上下文。",
     clearFolder: "清除文件夹",
     chooseFolder: "选择文件夹",
+    changeProjectFolder: "更改“{{project}}”的文件夹？",
+    folderOfWholeProject:
+      "此项目的所有聊天和任务都将改用另一个文件夹，不再看到 {{folder}} 中的内容。这些文件会保留在原处。",
     enterValidNumberMinutes: "请为自定义计划输入有效的分钟数",
     title: "标题",
     eGWeeklyProject: "例如 每周项目总结",
