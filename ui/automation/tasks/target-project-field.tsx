@@ -96,7 +96,9 @@ function WorkspaceFolder({ project }: { project: AppListItem }) {
       <ConfirmDialog
         isOpen={isAsking}
         title={t("automation.tasks.changeProjectFolder", { project: project.name })}
-        message={t("automation.tasks.folderOfWholeProject", { folder: project.resolvedPath })}
+        message={t("automation.tasks.folderOfWholeProject", {
+          folder: project.resolvedPath ?? project.path,
+        })}
         confirmText={change}
         onConfirm={confirm}
         onCancel={() => setAsking(false)}

@@ -105,6 +105,14 @@ test("a mentioned app is found by its Bengali name in either form of its letters
   expect(await call("read_file", { file_path })).toBe("price = 7");
 });
 
+test("list_files leads to what missions have made, which git ignores", async () => {
+  const made = { ".morvint/missions/fair/artifacts/list.md": "", ".morvint/.gitignore": "*" };
+  const { call } = open({ "notes.md": "", ...made });
+  expect(await call("list_files")).toMatch(
+    /\nnotes\.md\n\[.* in \.morvint\/missions\/<mission>\/artifacts\.\]$/,
+  );
+});
+
 test("list_files shows four levels, folders first, without what git ignores", async () => {
   const paths = [
     "Banana.ts",

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
@@ -12,6 +13,7 @@ import {
 } from "#host/apps/files/gitignore.ts";
 import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
+import { missionsFolder } from "../../missions/paths.ts";
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 
 const levels = 4;
@@ -41,9 +43,14 @@ export const listFilesTool = defineTool({
       if (!isWithin(root, folder)) throw new Error(`Cannot list files outside the app: ${path}`);
       // An ignored folder that the model asks for is shown as it is.
       const rules = (await loadRules(root, folder)) ?? [];
-      return renderProjectTree(await readFolder(folder, "", levels + 1, rules), call.maxLength);
+      const note = folder === root && existsSync(join(root, missionsFolder)) ? missionsNote : "";
+      const tree = await readFolder(folder, "", levels + 1, rules);
+      return renderProjectTree(tree, call.maxLength - note.length) + note;
     }),
 });
+
+/** Git ignores them, and yet the user asks for what a mission has delivered. */
+const missionsNote = `\n[What missions have made is in ${missionsFolder}/<mission>/artifacts.]`;
 
 const neverListed = new Set([".git", "node_modules"]);
 
