@@ -82,9 +82,9 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
   const isFromHome = `/${entry.relativePath}`.endsWith(`/${inHome}`);
   const isOfHome = settingsOfPrograms.test(inHome) || isSearchedForPrograms(entry.fullPath);
   const isOfDocuments = ofPowerShell.test(entry.relativePath) && besideDocuments.test(inHome);
-  if ((isFromHome && isOfHome) || isOfDocuments)
+  if ((isFromHome && isOfHome) || isOfDocuments || pluginsOfNotes.test(entry.relativePath))
     throw new VelkrinStudioError(
-      `Programs obey what lies in ~/${inHome}, so nothing was changed. Use execute_command, which the user sees before it runs.`,
+      `Programs obey what lies in ${entry.relativePath}, so nothing was changed. Use execute_command, which the user sees before it runs.`,
       ErrorKind.Precondition,
     );
   return entry;
@@ -95,6 +95,9 @@ const startOfSettings = /^(\.|AppData|Library|(Windows)?PowerShell$)/i;
 /** On Windows, each PowerShell runs its profile at the start, which lies among the user's documents. */
 const ofPowerShell = /(^|\/)(Windows)?PowerShell(\/|$)/i;
 const besideDocuments = /^(Documents|OneDrive[^/]*\/[^/]+)\/(Windows)?PowerShell(\/|$)/i;
+
+/** A program for notes runs these whenever it opens their folder. */
+const pluginsOfNotes = /(^|\/)\.obsidian(\/plugins(\/|$)|$)/i;
 
 /**
  * Whether the shell looks for programs there, as many do in `~/bin` from the next login after it was made. A moved

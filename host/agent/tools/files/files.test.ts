@@ -730,7 +730,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
   expect(existsSync(join(app.folder, "b.txt"))).toBe(false);
 });
 
-test("in the home folder, no tool changes what programs obey", async () => {
+test("in the home folder and among notes, no tool changes what programs obey", async () => {
   const { id } = host.addApp();
   const work = async (directory: string) => {
     db.update(apps).set({ type: "chat", directory }).where(eq(apps.id, id)).run();
@@ -758,6 +758,8 @@ test("in the home folder, no tool changes what programs obey", async () => {
   for (const [path, expected] of [
     ["WindowsPowerShell/profile.ps1", /Programs obey/],
     ["letters/powershell/notes.md", /^Wrote/],
+    ["notes/.obsidian/plugins/a/main.js", /Programs obey/],
+    ["notes/.obsidian/app.json", /^Wrote/],
   ] as const)
     expect(await inDocuments.call("write_file", { file_path: path, content: "x" })).toMatch(
       expected,
