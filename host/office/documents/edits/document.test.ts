@@ -184,6 +184,14 @@ test.each([
   await expect(change(file, withoutSign)).rejects.toThrow("quote the whole line");
 });
 
+test("a new first clause below a heading belongs to the list that it begins", async () => {
+  const heading = words("Terms", false, { heading: "Heading1" });
+  const children = [heading, words("Mix", false, counted), words("Bake", false, counted)];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find: "1. Mix", replace: "1. Wash\n2. Mix" });
+  expect(text).toBe("# Terms\n\n1. Wash\n2. Mix\n3. Bake");
+});
+
 test("the points of a new clause are counted below its heading", async () => {
   const file = await fileOf("# Price", "1 Monthly", "1 In euros", "# End", "1 By mail");
   const quote = "  2. In euros <!-- number: 1.2 -->";

@@ -29,24 +29,44 @@ export class WrittenItems {
   /** By the lists of the new text. */
   readonly #lists = new Map<string, Item>();
 
+  readonly #paragraphs: readonly Paragraph[];
+  readonly #changes: readonly ChangedParagraph[];
+
   constructor(paragraphs: readonly Paragraph[], changes: readonly ChangedParagraph[]) {
-    // New items may stand before the quoted one.
-    const quoted = changes.find(({ isNew, numbering }) => numbering && !isNew);
-    if (quoted) this.add(quoted, paragraphs[quoted.from] ?? {});
+    this.#paragraphs = paragraphs;
+    this.#changes = changes;
+    this.#readAhead(changes);
   }
 
-  add({ numbering: written }: ChangedParagraph, paragraph: Paragraph): Paragraph {
+  /** New items may stand before the quoted one, also as the first ones below a heading. */
+  #readAhead(changes: readonly ChangedParagraph[]): void {
+    for (const { from, isNew, heading, numbering: written } of changes) {
+      const old = isNew ? undefined : this.#paragraphs[from];
+      if (heading ?? old?.heading) return;
+      if (written && old?.numbering) {
+        this.#note({ written, numbering: old.numbering });
+        return;
+      }
+    }
+  }
+
+  #note(item: Item): void {
+    this.#last = item;
+    // The latest one comes last.
+    this.#lists.delete(item.written.reference);
+    this.#lists.set(item.written.reference, item);
+  }
+
+  add(change: ChangedParagraph, paragraph: Paragraph): Paragraph {
     const { numbering, heading } = paragraph;
     if (heading) {
       this.isBelowHeading = true;
       this.#last = undefined;
       this.#lists.clear();
-    } else if (written && numbering) {
+      this.#readAhead(this.#changes.slice(this.#changes.indexOf(change) + 1));
+    } else if (change.numbering && numbering) {
       this.isBelowHeading = false;
-      this.#last = { written, numbering };
-      // The latest one comes last.
-      this.#lists.delete(written.reference);
-      this.#lists.set(written.reference, this.#last);
+      this.#note({ written: change.numbering, numbering });
     }
     return paragraph;
   }
