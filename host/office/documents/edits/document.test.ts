@@ -298,6 +298,12 @@ test("a note at a price is none of its digits, and the price can be changed", as
   expect(partsOf(written)["word/document.xml"]).toContain("300¹");
 });
 
+test("a new footnote is refused, and does not stand in the middle of the text", async () => {
+  const file = await fileOf("Rent 90 €");
+  const replace = "Rent 90 €[^1]\n\n[^1]: Without VAT.";
+  await expect(change(file, { find: "Rent 90 €", replace })).rejects.toThrow("No footnote can be");
+});
+
 test("a note is told with its place, and a row that begins further right keeps its columns", async () => {
   const cells = (...texts: string[]) =>
     texts.map((text) => `<w:tc><w:tcPr/><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join("");

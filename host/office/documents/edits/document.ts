@@ -38,12 +38,24 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
   return { tree: changes.reduce(changeOnce, tree), replaced };
 }
 
+/** As Markdown writes a note, and as a model reads those that the file has. */
+const noteSign = /\[\^[^\]\s]+\]|^(?:Foot|End)note after "/m;
+
+/** What should stand at the foot of the page would stand in the middle of the text. */
+function refuseNewNotes({ find = "", replace = "", cells = [] }: DocumentChange): void {
+  if (noteSign.test([replace, ...cells].join("\n")) && !noteSign.test(find))
+    throw new Error(
+      "No footnote can be added here. Write its words into the text, or leave it out and say in your answer that the user has to add it.",
+    );
+}
+
 function changePlace(
   tree: DocumentTree,
   change: DocumentChange,
   noteDeleted: (row: string) => void,
 ): DocumentTree {
   const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
+  refuseNewNotes(change);
   if (find !== undefined && replace !== undefined)
     return replaceOnce(tree, { find, replace, all }, changeDocumentTexts);
   if (deletedRow !== undefined)
