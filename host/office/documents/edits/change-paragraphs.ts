@@ -18,7 +18,7 @@ export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
 function withoutNumber(
   { text, runs = [{ text }] }: ChangedParagraph,
   { number, ...old }: Paragraph,
-): { text: string; runs: WrittenRun[] } {
+): WrittenRun[] {
   const numeral = String.raw`(?:\d+|[一二三四五六七八九十]+|(?<!\p{L})(?:[ivxlcdm]+|\p{L})(?!\p{L}))`;
   const form = (number?.shown ?? "1.")
     .replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
@@ -26,17 +26,14 @@ function withoutNumber(
   const typed = new RegExp(String.raw`^(?:${form}|\d+\.)\s+`, "iu");
   const [first, ...others] = runs.filter((run) => run.text !== "");
   const hadOne = typed.test(textOf(runsOf(old)));
-  if (!number || !first || hadOne || isDate(text)) return { text, runs };
-  return {
-    text: text.replace(typed, ""),
-    runs: [{ ...first, text: first.text.replace(typed, "") }, ...others],
-  };
+  if (!number || !first || hadOne || isDate(text)) return runs;
+  return [{ ...first, text: first.text.replace(typed, "") }, ...others];
 }
 
 /** The paragraph itself when the new text says what it already has. */
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {
   const { heading = paragraph.heading } = changed;
-  const { text, runs } = withoutNumber(changed, paragraph);
+  const runs = withoutNumber(changed, paragraph);
   const isListed = !changed.isOtherList && (paragraph.numbering ?? paragraph.bullet);
   const look = {
     ...(heading !== paragraph.heading && { heading, style: undefined }),
@@ -44,9 +41,10 @@ export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph):
   };
   const old = runsOf(paragraph);
   if (Object.keys(look).length === 0 && saysNothingNew(old, runs)) return paragraph;
-  return runs.some(isEmphasised)
-    ? { ...paragraph, ...look, text: undefined, children: emphasise(old, runs) }
-    : { ...paragraph, ...look, text, children: undefined };
+  // One that a change before this one has added has its looks from no file.
+  const format = paragraph.sourceId ? undefined : old[0];
+  const children = emphasise(old, runs).map((run) => ({ ...format, ...run }));
+  return { ...paragraph, ...look, text: undefined, children };
 }
 
 const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
@@ -81,7 +79,7 @@ export function createParagraph(
     children: _runs,
     ...look
   } = model ?? {};
-  const { runs } = withoutNumber(changed, { number: model?.number });
+  const runs = withoutNumber(changed, { number: model?.number });
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

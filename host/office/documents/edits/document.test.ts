@@ -228,6 +228,17 @@ test("a text and a table below the title have the looks of the text", async () =
   expect(partsOf(written)[main]!.match(/"Titel"/g)).toHaveLength(1);
 });
 
+test("what one change has made bold stays so when the next ones change other words", async () => {
+  const { text } = await change(
+    await fileOf("Rent 90 € in cash."),
+    { find: "90 €", replace: "**90 €**" },
+    { find: "cash.", replace: "cash.\n\n**Deposit** of 180 € in cash." },
+    { find: "180", replace: "270" },
+    { find: "in cash", replace: "by card", all: true },
+  );
+  expect(text).toBe("Rent **90 €** by card.\n\n**Deposit** of 270 € by card.");
+});
+
 test("a number that a model writes before a clause does not stand there twice", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "2 daily", "2 weekly");
   const { text } = await change(

@@ -32,7 +32,7 @@ export function emphasise(old: readonly Words[], runs: readonly WrittenRun[]): W
 function joinAlike(runs: readonly Words[]): Words[] {
   const joined: Words[] = [];
   const signsOf = (run: Words) => Object.values(emphasisOf(run)).join();
-  for (const run of runs) {
+  for (const run of runs.filter(({ text }) => text)) {
     const last = joined.at(-1);
     if (last && signsOf(last) === signsOf(run)) last.text += run.text;
     else joined.push({ ...emphasisOf(run), text: run.text });
