@@ -27,8 +27,10 @@ export function readCaret(area: HTMLElement): CaretPath | undefined {
 export function placeCaret(area: HTMLElement, path?: CaretPath): void {
   area.focus({ preventScroll: true });
   const selection = getSelection();
-  selection?.selectAllChildren(area);
-  selection?.collapseToEnd();
+  // Behind the break that gives an empty line its height, what an input method writes begins with its first letter twice.
+  let end: Node = area;
+  while (end.lastChild && end.lastChild.nodeName !== "BR") end = end.lastChild;
+  selection?.collapse(end, end instanceof Text ? end.length : Math.max(0, end.childNodes.length - 1));
   if (!path) return;
   const node = path
     .slice(0, -1)

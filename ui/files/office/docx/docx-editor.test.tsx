@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import type { DocumentBlock, Run } from "#bridge/shared/office/document-tree.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
@@ -285,7 +285,11 @@ test("Tab goes through the cells of a new table, and typing replaces their texts
   expect(texts()).toEqual([...rows, "June", "23", ""]);
   await userEvent.keyboard("{Control>}zzz{/Control}");
   expect(texts()).toEqual(rows);
-  await userEvent.keyboard("{Tab}July");
+  await userEvent.keyboard("{Tab}");
+  // As an input method writes a word.
+  for (const text of ["J", "Ju"])
+    await cdp().send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 });
+  await cdp().send("Input.insertText", { text: "July" });
   expect(texts()).toEqual([...rows, "July", "", ""]);
 });
 

@@ -1,4 +1,5 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
+import { lettersOf, patternOfLetter } from "#bridge/shared/letter-forms.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula, readTypedCell, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { hasDotlessI } from "#bridge/shared/office/formula/letter-case.ts";
@@ -30,11 +31,15 @@ function formsOfTurks(letter: string): string {
   return `(?:${[...new Set([letter, ...forms])].map(escapeRegExp).join("|")})`;
 }
 
-/** In any case, and with any blanks: those between thousands are others than a keyboard has. */
+/**
+ * In any case, and with any blanks: those between thousands are others than a keyboard has. A letter may be one character
+ * or several, as "ồ" in many Vietnamese files, where "o" alone is another letter.
+ */
 function searchPattern(text: string, flags = ""): RegExp {
   const isTurkish = hasDotlessI();
-  const source = isTurkish ? Array.from(text, formsOfTurks).join("") : escapeRegExp(text);
-  return new RegExp(source.replaceAll(/\s/g, "\\s"), isTurkish ? flags : `${flags}i`);
+  const source = lettersOf(text).map(isTurkish ? formsOfTurks : patternOfLetter).join("");
+  const letters = source.replaceAll(/\s/g, "\\s") + String.raw`(?![\u0300-\u036f])`;
+  return new RegExp(letters, isTurkish ? flags : `${flags}i`);
 }
 
 const addressBefore = String.raw`(?<![${nameSigns}$])\$?[a-z]{1,3}\$?\d*`;

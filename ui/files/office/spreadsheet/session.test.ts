@@ -817,6 +817,12 @@ test("a number is replaced in a formula, but in no address or function there", (
   expect(replaceInCell({ text: "=$D$14+D141" }, null, "d$14", "E$2")).toBe("=$E$2+D141");
 });
 
+test("a text is replaced also where its letters are several characters, but not within another letter", () => {
+  const text = "Hồ Tây, Ho, Hộ".normalize("NFD");
+  expect(replaceInCell({ text }, null, "hồ", "Sen")).toBe("Sen Tây, Ho, Hộ".normalize("NFD"));
+  expect(replaceInCell({ text }, null, "ho", "Sen")).toBe("Hồ Tây, Sen, Hộ".normalize("NFD"));
+});
+
 describe("after other changes, cut cells", () => {
   /** Two prices with a tax, and their total, which another sheet reads. */
   function openOrder() {
