@@ -51,6 +51,7 @@ test("only what was edited is rewritten, and what is typed during a save stays u
   await userEvent.keyboard("{End}");
   await button("Bold (Ctrl+B)").click();
   await userEvent.keyboard(" oars");
+  await expect.element(page.getByText(/^6 words/)).toBeVisible();
   await button("Justify").click();
   await userEvent.keyboard("{Enter}New{Shift>}{Enter}{/Shift}line{Enter}{Enter}After it");
   await page.getByText("Price").click();

@@ -1,6 +1,7 @@
 import { ListTree, Plus } from "lucide-react";
 import {
   type KeyboardEvent,
+  useDeferredValue,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -34,7 +35,7 @@ import { BlockView } from "./block-view.tsx";
 import { itemNumbersOf, outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
 import { runEditingCommand } from "./editable-area.tsx";
-import { DocumentSession, holdsArea } from "./session.ts";
+import { DocumentSession, holdsArea, withTypedText } from "./session.ts";
 
 const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged, unsaved) =>
   new DocumentSession(await parseOfficeFile("docx", file, unsaved), {
@@ -98,8 +99,10 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     pages.find((page) => page.some((block) => holdsArea(block, id))),
   );
   const itemNumbers = useMemo(() => itemNumbersOf(blocks, session.numbering), [blocks, session]);
-  const outline = useMemo(() => outlineOf(blocks), [blocks]);
-  const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
+  const present = useDeferredValue(history.present);
+  const shown = useMemo(() => withTypedText(present), [present]);
+  const outline = useMemo(() => outlineOf(shown), [shown]);
+  const { words, minutes } = useMemo(() => statisticsOf(shown), [shown]);
   const selected = blocks.find(({ id }) => id === focusedId);
   const focusedArea = areas.get(focusedId ?? "");
 

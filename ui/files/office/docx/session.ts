@@ -32,7 +32,7 @@ import {
   readBlocks,
   type TableBlock,
 } from "./blocks.ts";
-import { joinParagraphs, likeParagraph, readRuns, textOf } from "./runs.ts";
+import { joinParagraphs, likeParagraph, readRuns, textOf, withRuns } from "./runs.ts";
 import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
 
 interface Snapshot {
@@ -45,6 +45,14 @@ interface Snapshot {
   /** Further typing of this kind belongs to the same edit. */
   typing?: string;
 }
+
+/** The blocks as the page shows them. */
+export const withTypedText = ({ blocks, contents }: Snapshot): DocxBlock[] =>
+  blocks.map((block) => {
+    const content = contents.get(block.id);
+    if (!content || !isTextBlock(block)) return block;
+    return { ...block, paragraph: withRuns(block.paragraph, readRuns(content.childNodes)) };
+  });
 
 interface DocumentOptions {
   onSave: (document: DocumentTree) => Promise<unknown>;
