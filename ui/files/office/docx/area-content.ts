@@ -30,7 +30,10 @@ export function placeCaret(area: HTMLElement, path?: CaretPath): void {
   // Behind the break that gives an empty line its height, what an input method writes begins with its first letter twice.
   let end: Node = area;
   while (end.lastChild && end.lastChild.nodeName !== "BR") end = end.lastChild;
-  selection?.collapse(end, end instanceof Text ? end.length : Math.max(0, end.childNodes.length - 1));
+  selection?.collapse(
+    end,
+    end instanceof Text ? end.length : Math.max(0, end.childNodes.length - 1),
+  );
   if (!path) return;
   const node = path
     .slice(0, -1)

@@ -37,7 +37,9 @@ function formsOfTurks(letter: string): string {
  */
 function searchPattern(text: string, flags = ""): RegExp {
   const isTurkish = hasDotlessI();
-  const source = lettersOf(text).map(isTurkish ? formsOfTurks : patternOfLetter).join("");
+  const source = lettersOf(text)
+    .map(isTurkish ? formsOfTurks : patternOfLetter)
+    .join("");
   const letters = source.replaceAll(/\s/g, "\\s") + String.raw`(?![\u0300-\u036f])`;
   return new RegExp(letters, isTurkish ? flags : `${flags}i`);
 }
