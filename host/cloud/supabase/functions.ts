@@ -4,6 +4,7 @@ import { conflictError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { urlPath } from "../url-path.ts";
+import { waitForService } from "../wait-for-service.ts";
 import { requestSupabase } from "./client.ts";
 import {
   type DeployingApp,
@@ -48,10 +49,12 @@ const functionsPath = (project: SupabaseProject) =>
 /** Nothing keeps the code that a deploy replaces, and customers may need it. */
 async function assertNameIsFree(project: DeployingApp, name: string): Promise<void> {
   if (!isNewFunction(project, name)) return;
-  const served = await requestSupabase<{ slug: string }[]>(project.organizationSlug, {
+  const listing = requestSupabase<{ slug: string }[]>(project.organizationSlug, {
     action: "list functions",
     path: functionsPath(project),
   });
+  // With a name that stays taken, each answer asks this.
+  const served = await waitForService("supabase", listing);
   if (served.every(({ slug }) => slug !== name)) return;
   throw conflictError(
     `Supabase already runs another function "${name}", which this app has not made. It stays as it is. Give the new one another name, or first delete the other one at Supabase.`,
