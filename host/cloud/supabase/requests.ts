@@ -130,12 +130,14 @@ function storeLink(
   appId: number,
   link: Partial<Record<"projectId" | "parentProjectId" | "organizationSlug", string | null>>,
 ): void {
+  const { supabaseDeployedFunctions: deployed, supabaseLateFunctions: late } = requireApp(appId);
   updateApp(appId, {
     supabaseProjectId: link.projectId ?? null,
     supabaseParentProjectId: link.parentProjectId ?? null,
     supabaseOrganizationSlug: link.organizationSlug ?? null,
     supabaseDeployedFunctions: null,
-    supabaseLateFunctions: null,
+    // What no project has had yet is as new to the next one, which may serve others by these names.
+    supabaseLateFunctions: late?.filter((name) => !deployed?.includes(name)) ?? null,
   });
   announceLeftoverFunctions();
 }

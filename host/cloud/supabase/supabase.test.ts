@@ -250,6 +250,11 @@ describe("edge functions", () => {
     // By now, its code is in a version, and all functions are deployed.
     const shared = write("_shared/util.ts");
     expect(await applyAnswer(host, app, [shared])).toHaveLength(2);
+    await window.request(supabaseContracts.unsetAppProject, { app: app.id });
+    const link = { appId: app.id, projectId: project.id, organizationSlug };
+    await window.request(supabaseContracts.setAppProject, link);
+    const edited = write("checkout/index.ts", "export {};");
+    expect(await applyAnswer(host, app, [edited])).toHaveLength(2);
     expect(live()).toEqual(["checkout", "billing"]);
 
     for (const slug of ["checkout", "billing"]) project.functions.delete(slug);
