@@ -128,14 +128,20 @@ function compareScripts(text: string): number {
   return count(`[a-z]${letter}|${letter}[a-z]`) - count(`${letter}{2,}`);
 }
 
-/** The signs of English texts, as in "don’t" and "© Acme": where each stands alone, no character has longer codes. */
-const singleSigns = /(?<![\x80-\xff])(?:(?<=[a-z])\x92(?=[a-z])|[\xa1-\xbf](?![\x80-\xff]))/gi;
+/** The apostrophe of English words, as in "don’t" and "it’s". With the letter after it, it would be a character. */
+const contractions = /(?<=[a-z])\x92(?=(?:[dmst]|ll|re|ve)\b)/gi;
+/** As in "© Acme" and "25 °C". Japanese has letters for them, which no word consists of. */
+const singleSigns = /(?<![\x80-\xff])[\xa1-\xbf](?![\x80-\xff])/g;
+
+function isEnglishText(text: string, encoding: OldEncoding): boolean {
+  const words = text.replaceAll(contractions, "");
+  return !/[\x80-\xff]/.test(encoding === "shift_jis" ? words.replaceAll(singleSigns, "") : words);
+}
 
 function likeliestOf(text: string, encodings: OldEncoding[]): OldEncoding {
   const [own = "windows-1252"] = encodings;
   // Such an encoding has letters of ASCII in its codes.
-  if (longerCodes[own])
-    return /[\x80-\xff]/.test(text.replaceAll(singleSigns, "")) ? own : "windows-1252";
+  if (longerCodes[own]) return isEnglishText(text, own) ? "windows-1252" : own;
   const ofLatin = encodings.filter((encoding) => latinEncodings.has(encoding));
   const [other, another] = encodings.filter((encoding) => !latinEncodings.has(encoding));
   // The letters of German and French are in most of the others, too.
