@@ -619,6 +619,16 @@ describe("the mail merge", () => {
     expect(await textOf("out/document-001.docx")).toBe("Ann, Bath");
   });
 
+  test("a field and its column may spell a letter as one character or as several", async () => {
+    const { merge, put, list, textOf } = open({ "khách.csv": "Mã,Tên\nK1,Ánh".normalize("NFD") });
+    const letter = { paragraph: { text: "Gửi {{Tên}}" } };
+    put("thư.docx", await generateOfficeDocument({ sections: [{ children: [letter] }] }));
+    const input = { template: "thư.docx", dataFile: "khách.csv", incomplete: false };
+    expect(await merge({ ...input, filenameField: "Mã" })).toMatch(/^Generated 1\/1/);
+    expect(list("out")).toEqual(["K1.docx"]);
+    expect((await textOf("out/K1.docx")).normalize()).toBe("Gửi Ánh");
+  });
+
   test("JSON records hold their values or a map of them, and one that fails costs one file", async () => {
     const records = [
       { filename: "a", values: { "[Notes]": "First" } },

@@ -14,11 +14,14 @@ export interface OfficeBatchRecord {
   values: PlaceholderValues;
 }
 
+const fieldNamed = (fields: string[], name: string): string =>
+  fields.find((field) => nameOfPlaceholder(field) === nameOfPlaceholder(name)) ?? name;
+
 /** A record is `{ filename, values }`, or holds its values itself. */
 export function toBatchRecord(element: unknown, filenameField?: string): OfficeBatchRecord {
   const { filename, ...fields } = recordOf(element);
   const source = isRecord(fields.values) ? fields.values : fields;
-  const inField = filenameField === undefined ? undefined : source[filenameField];
+  const inField = filenameField && source[fieldNamed(Object.keys(source), filenameField)];
   const name = [filename, typeof inField === "number" ? String(inField) : inField].find(
     (each) => typeof each === "string",
   );
@@ -62,11 +65,9 @@ export function parseOfficeBatchCsv(
     const differ = others.some((other) => filled.some((row) => row[other] !== row[first]));
     return differ ? `${header} (column ${column + 1})` : header;
   });
+  const nameField = filenameField && fieldNamed(names, filenameField);
   return filled.map((row) => {
     const values = new Map(names.map((name, column) => [name, row[column] ?? ""]));
-    return {
-      filename: filenameField === undefined ? undefined : values.get(filenameField),
-      values,
-    };
+    return { filename: nameField && values.get(nameField), values };
   });
 }

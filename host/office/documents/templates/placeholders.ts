@@ -42,9 +42,12 @@ function textOfValue(value: unknown): string {
 export const ownPlaceholder =
   /\[(?=[^[\]{}\n]*(?:\p{L}{2}|\p{Lo}))[^[\]{}\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>{}\n]+>>|«[^«»<>[\]{}\n]+»/gu;
 
-/** "Client Name" and "client_name" both mean "[Client Name]". In Turkish, "BAKİYE" is "Bakiye", and "ADI" is "Adı". */
+/**
+ * "Client Name" and "client_name" both mean "[Client Name]". In Turkish, "BAKİYE" is "Bakiye", and "ADI" is "Adı". The "ê"
+ * of "Tên" may be one character in a letter and two in the list.
+ */
 export const nameOfPlaceholder = (text: string): string =>
-  withCommas(text)
+  withCommas(text.normalize())
     .replaceAll(/^[[{<«]+|[\]}>»]+$/g, "")
     .replaceAll(/[\s_]+/g, " ")
     .trim()
