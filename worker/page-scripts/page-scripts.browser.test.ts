@@ -520,6 +520,11 @@ test.each([
     '[{"name":"Ben"}]',
   ],
   [
+    "he deletes one in a page that reads them again for that",
+    "onclick = () => save(read().slice(1))",
+    '[{"name":"Ben"}]',
+  ],
+  [
     "he deletes all that he sees in a page that has kept its state",
     "document.body.append('Anna'); onclick = function commitHookEffectListMount() { save([]); }",
     "[]",
@@ -1062,7 +1067,13 @@ test("a page that ends tells what stands in its fields, and the next one goes on
 test.each([
   ["the same class", "Class 5", "Bring a pen"],
   ["another class", "Class 6", ""],
-])("what was typed after a click goes on with %s", async (_, title, expected) => {
+  [
+    "the same class, once an error has emptied the page",
+    "Class 5",
+    "Bring a pen",
+    "console.debug('[vite] hot updated: /menu.js'), document.body.replaceChildren()",
+  ],
+])("what was typed after a click goes on with %s", async (_, title, expected, update = "") => {
   const show = (name: string) =>
     page.evaluate(
       `document.body.innerHTML = "<h1>${name}</h1><button>Here</button><form><input name=matches><input name=news></form>"`,
@@ -1074,6 +1085,7 @@ test.each([
   );
   await page.click("button");
   await page.fill("[name=news]", "Bring a pen");
+  await page.evaluate(update);
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
   const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
   const former = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;

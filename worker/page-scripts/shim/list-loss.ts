@@ -129,6 +129,12 @@ export function hasMovedTo(former: string, value: string, other: string): boolea
 export const findAdded = (former: string | null, value: string | null): string | undefined =>
   findExtra(rowsIn(value), rowsIn(former));
 
+/** Whether one entry is gone, with the lists that it holds. */
+export function lacksOne(former: string, value: string): boolean {
+  const [gone, ...parts] = rowsIn(former).filter(isExtraIn(rowsIn(value)));
+  return gone !== undefined && parts.every((part) => gone.includes(part));
+}
+
 /** Without photos, of which nobody can read a word. What is gone comes first. */
 export function listTexts(stored: string, value: string): string {
   const gone = findLost(stored, value);

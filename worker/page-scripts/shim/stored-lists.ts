@@ -19,6 +19,7 @@ import {
   hasSeveral,
   isShownIn,
   isIn,
+  lacksOne,
   listTexts,
   losesEntries,
   standsIn,
@@ -105,16 +106,21 @@ export function keepStoredLists(): void {
 
   /** Whether the user has done something while this code knew what stands there. */
   const isShown = (key: string) => shownAt.get(key)! > updatedAt();
-  /**
-   * Nobody deletes what he has not seen: a page to which he has gone within the app may begin by losing it. Or new code
-   * shows none of the entries, and saves that only with the first one that he adds.
-   */
-  const losesUnseen = (key: string, former: string, value: string) =>
-    newlyRead.has(key) && !isShown(key) ? losesEntries(former, value) : beginsAnew(former, value);
-
   /** New code may also empty a list without reading it. A page that an update has left as it was reads none, either. */
   const losesAllUnseen = (former: string, value: string) =>
     !hasEntries(value) && !isShownIn(former, shownText);
+
+  /**
+   * Nobody deletes what he has not seen: a page to which he has gone within the app may begin by losing it. Or new code
+   * shows none of the entries, and saves that only with the first one that he adds. But an update of another part has a
+   * page read nothing before he deletes one there.
+   */
+  const losesUnseen = (key: string, former: string, value: string) =>
+    newlyRead.has(key) &&
+    !isShown(key) &&
+    (losesAllUnseen(former, value) || !lacksOne(former, value))
+      ? losesEntries(former, value)
+      : beginsAnew(former, value);
 
   const noteChange = (key: string, value: string | null) => {
     const former = read(key);

@@ -5,6 +5,7 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 import { followPlace, placeToTell, scrollBack } from "./scroll-back.ts";
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+type TypedFields = Pick<TypedPage, "fields" | "look">;
 
 const buttons = "[type=submit], [type=button], [type=reset], [type=image]";
 const fields = `textarea, select:not([multiple]), input:not([type=password], [type=file], [type=hidden], ${buttons})`;
@@ -162,11 +163,28 @@ export function loadAndGoOn(): void {
   location.reload();
 }
 
+/** Those of the former page that this one does not have yet. */
+let missing: TypedFields = { fields: [] };
+
+function readAllTyped(): TypedFields {
+  const isUsed = [usedPath, sent?.path].includes(location.pathname);
+  const standing = findStanding(typed.keys());
+  const own = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt).map(readTyped);
+  if (isUsed) return { fields: own, look: readLook(own) };
+  return { fields: [...own, ...missing.fields], look: missing.look };
+}
+
+/** An error in a component leaves nothing of a page that React draws, and the next edit often mends it. */
+const isEmptied = () =>
+  document.querySelector(fields) === null && document.body.innerText.trim() === "";
+let beforeUpdate: TypedFields | undefined;
+
 /**
  * A component whose update brings a further state is made anew, with empty fields. To be called when
  * an update has come and is not drawn yet.
  */
 export function keepFieldsOfUpdate(): void {
+  if (!isEmptied()) beforeUpdate = readAllTyped();
   const told = findStanding(typed.keys()).map((field) => ({ field, ...readTyped(field) }));
   const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
@@ -181,8 +199,6 @@ export function keepFieldsOfUpdate(): void {
  */
 export function keepTypedFields(): void {
   const { port1, port2 } = new MessageChannel();
-  /** Those of the former page that this one does not have yet. */
-  let missing: Pick<TypedPage, "fields" | "look"> = { fields: [] };
   let hasFormer = false;
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
   const noteField = ({ isTrusted, target }: Event) => {
@@ -207,16 +223,11 @@ export function keepTypedFields(): void {
   window.addEventListener("pagehide", () => {
     // A page may be replaced before it has got the fields of the former one, which then go to the next one.
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
-    const isUsed = [usedPath, sent?.path].includes(location.pathname);
-    const standing = findStanding(typed.keys());
-    const told = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt);
-    const own = told.map(readTyped);
     const page: TypedPage = {
       url: location.href,
-      fields: isUsed ? own : [...own, ...missing.fields],
+      ...((isEmptied() && beforeUpdate) || readAllTyped()),
       scrollY: placeToTell(),
       goesOn,
-      look: isUsed ? readLook(own) : missing.look,
     };
     port1.postMessage(page);
   });
