@@ -236,3 +236,12 @@ test.each(["shift_jis", "euc-jp"] as const)(
     expect(describeNewEncoding(before, withOther, encoding)).toMatch(/lacks ☃\./);
   },
 );
+
+test("a Vietnamese file stays in its encoding, which has the tones apart", () => {
+  const before = Buffer.from("74 69 EA EC 6E".replaceAll(" ", ""), "hex");
+  const written = encodeLike(before, "tiền lãi, Đỗ Thị Ngữ ₫", "windows-1258");
+  const { text, encoding } = decodeText(written, "windows-1258") ?? {};
+  expect([text?.normalize(), encoding]).toEqual(["tiền lãi, Đỗ Thị Ngữ ₫", "windows-1258"]);
+  const withOther = encodeLike(before, "tiền ł", "windows-1258");
+  expect(describeNewEncoding(before, withOther, "windows-1258")).toMatch(/lacks ł\./);
+});

@@ -332,9 +332,21 @@ const fourBytes = (place: number) => [
   0x30 + (place % 10),
 ];
 
+const tones = /[\u0300\u0301\u0303\u0309\u0323]/g;
+
+/** The old Vietnamese encoding has a code for "ê" and one for the tone of "ễ". */
+const withTonesApart = (text: string) =>
+  text.replaceAll(/[^\p{ASCII}]/gu, (letter) => {
+    if (tableOf("windows-1258").has(letter)) return letter;
+    const marked = letter.normalize("NFD");
+    return marked.replaceAll(tones, "").normalize() + (marked.match(tones)?.join("") ?? "");
+  });
+
 /** A text with the signs as which its encoding will be read. */
-const asRead = (text: string, encoding: TextEncoding) =>
-  ["shift_jis", "euc-jp"].includes(encoding) ? withWindowsSigns(text) : text;
+function asRead(text: string, encoding: TextEncoding): string {
+  if (encoding === "windows-1258") return withTonesApart(text);
+  return ["shift_jis", "euc-jp"].includes(encoding) ? withWindowsSigns(text) : text;
+}
 
 const tables = new Map<OldEncoding, Map<string, number[]>>();
 
