@@ -88,8 +88,8 @@ test("the agent works on its own app's board, and its changes reach the mission"
   expect(await call("update_planner_task", { taskId, title: "Mine" })).toBe(
     `Planner card #${taskId} not found.`,
   );
-  expect(await call("list_planner_tasks", { status: "todo" })).toBe(
-    "No planner card has the status todo.",
+  expect(await call("list_planner_tasks", { status: "todo" })).toMatch(
+    /^No planner card has the status todo\./,
   );
 });
 
@@ -152,6 +152,20 @@ test("a chat without a project works on the cards that have none", async () => {
   expect(describePlannerTasks(id)).toMatch(
     /Call Ada .*to_do_by=2030-07-02T09:00:00(Z|[+-]).*\n.*Call Bob/,
   );
+});
+
+test("an agent knows that the user's planner holds more than its project", async () => {
+  const [shop, { id }] = [host.addApp(), host.addApp()];
+  const services = { tools: plannerTools };
+  const { call } = startTestTurn(host, { id }, { usesPlanner: true, services });
+  const countOthers = () => Number(/ do not: (\d+)\./.exec(describePlannerTasks(id))?.[1] ?? 0);
+  const before = countOthers();
+  createCard({ appId: id, title: "Call Ada" });
+  createCard({ appId: shop.id, title: "Book the hotel" });
+  createCard({ title: "Send the invoice" });
+  createCard({ appId: shop.id, title: "Plan", status: "done" });
+  expect(countOthers()).toBe(before + 2);
+  expect(await call("list_planner_tasks")).toContain(` do not: ${before + 2}.`);
 });
 
 test("an agent sees what is to be done on a board that is full of what was", async () => {

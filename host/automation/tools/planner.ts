@@ -4,7 +4,7 @@ import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
-import { withDoneLast } from "#host/chat/stream/input/prompt-additions.ts";
+import { describeOtherCards, withDoneLast } from "#host/chat/stream/input/prompt-additions.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
 import {
   createCard,
@@ -50,15 +50,18 @@ const listPlannerTasksTool = defineTool({
   failure: () => "Error listing planner tasks",
   run(input, call) {
     const status = statusOf(input.status);
-    const all = listCards(projectOfWork(call.appId));
-    if (all.length === 0) return "No planner cards exist for this project yet.";
+    const project = projectOfWork(call.appId);
+    const all = listCards(project);
+    const others = describeOtherCards(project);
+    if (all.length === 0) return `No planner cards exist for this project yet.${others}`;
     const cards = all.filter((card) => !status || card.status === status);
-    if (cards.length === 0) return `No planner card has the status ${status}.`;
+    if (cards.length === 0) return `No planner card has the status ${status}.${others}`;
     const describeRest = (shown: number) =>
       `[${cards.length - shown} more cards. List those of one status.]`;
-    const list = fitLines(withDoneLast(cards).map(describeCard), call.maxLength, describeRest);
+    const room = call.maxLength - others.length;
+    const list = fitLines(withDoneLast(cards).map(describeCard), room, describeRest);
     for (const card of cards) if (list.includes(describeCard(card))) noteSeen(card, call);
-    return list;
+    return list + others;
   },
 });
 

@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import { eq, isNull } from "drizzle-orm";
+import { and, eq, isNotNull, isNull, ne, or } from "drizzle-orm";
 import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
@@ -114,6 +114,17 @@ function isEditedInPlace(text: string, component: SelectedComponent, mark: Eleme
 export const withDoneLast = <Card extends { status: string }>(cards: readonly Card[]): Card[] =>
   cards.toSorted((a, b) => Number(a.status === "done") - Number(b.status === "done"));
 
+/** "My planner" is all of it to the user: its page shows the cards of every project. */
+export function describeOtherCards(project: number | null): string {
+  const { appId, status } = plannerTasks;
+  const ofOthers = project === null ? isNotNull(appId) : or(isNull(appId), ne(appId, project));
+  const open = and(ofOthers, ne(status, "done"));
+  const { length } = db.select({ appId }).from(plannerTasks).where(open).all();
+  return length === 0
+    ? ""
+    : `\n[Open cards of other projects, or of none, that the user sees in the Planner and you do not: ${length}. Say so when the question may be about all.]`;
+}
+
 export function describePlannerTasks(appId: number): string {
   const project = projectOfWork(appId);
   const cards = db
@@ -140,5 +151,5 @@ export function describePlannerTasks(appId: number): string {
     // Or "in an hour" would be due at a time that the model has guessed.
     `It is now ${formatLocalTime(new Date())}.`;
   const tasks = lines.join("\n") || "No planner tasks exist for this project.";
-  return `${instruction}\n\n${tasks}`;
+  return `${instruction}\n\n${tasks}${describeOtherCards(project)}`;
 }
