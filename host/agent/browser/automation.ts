@@ -293,7 +293,8 @@ export class BrowserAutomation {
     // The turn may have been stopped while the call waited for those before it.
     abortSignal?.throwIfAborted();
     // A page of the app may show what only its server should know.
-    const mask = readsPage.has(name) ? await call.inFolder(readPrintedMask) : null;
+    const readMask = () => call.inFolder(readPrintedMask);
+    const mask = readsPage.has(name) ? await readMask() : null;
     const mark = (output: string) => (mask ? markOutsideText(mask(output), "a web page") : output);
     if (isExternalMode() && !isEmbeddedOnly) {
       this.#assertOwnPage(this.#extension, { name, args, call });
@@ -357,14 +358,17 @@ export class BrowserAutomation {
     // Nobody can leave a page that shows a dialog, or read it, so it stays with the agent that may answer.
     const isKept = (name === "read_page" ? currentPage.get() : session.view).openDialog() !== null;
     const running = isKept ? execute() : this.#findPage(session, { name, args, call }, execute);
-    const result = await running.catch((error: unknown) => {
+    const describeNotice = async ({ message }: DialogNotice) => (await readMask())(message);
+    const result = await running.catch(async (error: unknown) => {
       abortSignal?.throwIfAborted();
+      if (error instanceof DialogNotice)
+        throw new Error(await describeNotice(error), { cause: error });
       // A page can replace what a script calls, and have it throw any text.
       throw name === "execute_js" ? new Error(mark(errorMessage(error)), { cause: error }) : error;
     });
     const shownPage = URL.parse(currentPage.get().url());
     if (shownPage && !isPreviewOf(appId, shownPage)) noteNamedAddresses(chatId, shownPage.href);
-    if (result instanceof DialogNotice) return result.text;
+    if (result instanceof DialogNotice) return describeNotice(result);
     const notes = [currentPage.isInPanel() ? "" : inOwnWindow, session.owner ? unseen : ""]
       .filter(Boolean)
       .map((note) => `\n${note}`)

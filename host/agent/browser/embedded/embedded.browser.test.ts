@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
@@ -454,6 +454,15 @@ describe("the agent's tool", () => {
     await turn.run("wait", { seconds: 1 });
     await turn.run("reload");
     expect(await turn.run("cache_content")).not.toContain("Router");
+
+    const variables = join(host.home, ".env");
+    writeFileSync(variables, "TOKEN=Kq7vX2mPz9");
+    onTestFinished(() => rmSync(variables));
+    await turn.run("go_to_url", { url: preview });
+    const alert = { code: "alert(document.body.textContent)" };
+    for (const [name, args] of [["cache_content"], ["execute_js", alert], ["read_page"]] as const)
+      expect(await turn.run(name, args)).toContain("[redacted]");
+    await turn.run("answer_dialog", { accept: true });
 
     turn.window.destroy();
   });

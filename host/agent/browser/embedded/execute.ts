@@ -11,12 +11,12 @@ import type { BrowserSession } from "./sessions.ts";
 /** A server may never reply, and a script's promise may never settle. */
 const longestOperationMs = 90_000;
 
-/** Comes in place of a result, and is not the page's. */
-export class DialogNotice {
-  readonly text: string;
-
-  constructor(text: string) {
-    this.text = text;
+/** Comes in place of a result, or is thrown where the dialog was open before. */
+export class DialogNotice extends Error {
+  constructor({ type, message }: PageDialog) {
+    super(
+      `The page shows a dialog (${type}). It does nothing more until you answer it with answer_dialog.\n${markOutsideText(message, "a web page")}`,
+    );
   }
 }
 
@@ -41,19 +41,19 @@ export function executeEmbeddedBrowserOperation(
     },
     async () => {
       const waiting = view.openDialog();
-      if (waiting && !worksBesideDialogs.has(tool)) throw new Error(describeDialog(waiting));
+      if (waiting && !worksBesideDialogs.has(tool)) throw new DialogNotice(waiting);
       const dialog = Promise.withResolvers<PageDialog>();
       // The agent may be in another window by now, which asks as soon as it opens.
       const orOpenDialog = (result: unknown) => {
         const shown = currentPage.get().openDialog();
-        return shown ? new DialogNotice(describeDialog(shown)) : result;
+        return shown ? new DialogNotice(shown) : result;
       };
       const stopListening = view.on("dialog", dialog.resolve);
       try {
         const ready = readsFirstPage.has(tool) ? opened : Promise.resolve();
         const work = ready.then(() => embeddedOperations[tool](view, args, currentPage));
         // A page does nothing more, and answers nothing, until its dialog is closed.
-        const notice = dialog.promise.then((shown) => new DialogNotice(describeDialog(shown)));
+        const notice = dialog.promise.then((shown) => new DialogNotice(shown));
         const until = Promise.race([work.then(orOpenDialog), notice]);
         const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.").catch(
           async (error: unknown) => {
@@ -88,6 +88,3 @@ const worksBesideDialogs = new Set<EmbeddedOperationName>([
   "browser_answer_dialog",
   "browser_done",
 ]);
-
-const describeDialog = ({ type, message }: PageDialog) =>
-  `The page shows a dialog (${type}). It does nothing more until you answer it with answer_dialog.\n${markOutsideText(message, "a web page")}`;
