@@ -62,10 +62,15 @@ export function patternOfLetter(letter: string): string {
   return forms.size === 1 ? escapeRegExp(letter) : `(?:${[...forms].join("|")})`;
 }
 
+/** Whether most letters that may be one character or several are several, as in many Vietnamese files. */
+const isMostlySplit = (text: string): boolean =>
+  text.length - text.normalize().length > text.normalize("NFD").length - text.length;
+
 /** What `inFormOf` needs of a long text. */
 export const lettersWithForms = (text: string): string =>
   [...new Set(text)]
     .filter((letter) => letter !== letter.normalize() || (commas + cedillas).includes(letter))
+    .concat(isMostlySplit(text) ? "é".normalize("NFD") : [])
     .join("");
 
 /** What a model has written, in the form that a text of the user has, unless that form is all that it changes. */

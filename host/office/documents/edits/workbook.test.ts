@@ -226,6 +226,18 @@ test("old Romanian letters are kept in what is added, and can be corrected", asy
   expect(officeTreeToText(corrected.tree)).toContain("A1: Brașov");
 });
 
+test("a new formula has the letters of a file whose accents are characters of their own", async () => {
+  const split = (text: string) => text.normalize("NFD");
+  // The last was typed by somebody else.
+  const names = [split("Mường Hoa"), split("Hồ Tây"), "Sa Pả"];
+  const rows = names.map((value) => ({ cells: [{ value }, { value: 5 }] }));
+  const worksheets = [{ name: split("Công nợ"), rows }];
+  const tree = await parseOfficeWorkbook(await generateOfficeWorkbook({ worksheets }));
+  const value = `=SUMIF('Công nợ'!A1:A3,"Mường Hoa",'Công nợ'!B1:B3)`;
+  const changed = changeWorkbook(tree, [{ cell: "C1", value }]);
+  expect(officeTreeToText(changed.tree)).toContain("-> 5\n");
+});
+
 test.each([
   [{ cell: "D6", value: "=SUM(D2:D6)" }, /D6 of "Kosten 2026", .* would read itself/],
   [{ cell: "C2", value: 1450.5 }, /Nothing was changed/],
