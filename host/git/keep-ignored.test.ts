@@ -51,13 +51,16 @@ test("new files go into a folder of the other branch, and its own rules count ag
   expect(app.git("status", "--porcelain")).toContain("?? exports/");
 });
 
-test("thousands of uploads need one rule", async () => {
-  app.commit({ ".gitignore": "uploads/*\n", "uploads/.gitkeep": "" });
+test.each([
+  [1000, (n: number) => `uploads/${n}.png`, "/uploads/*.png"],
+  [5001, (n: number) => `uploads/${n}/photo.png`, "/uploads/**/*.png"],
+])("%i uploads need one rule", async (length, nameOf, rule) => {
+  app.commit({ ".gitignore": "*.png\n", "uploads/.gitkeep": "" });
   app.git("checkout", "--quiet", "-b", "theirs");
   app.commit({ ".gitignore": "" });
   app.git("checkout", "--quiet", "main");
-  app.write(Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`uploads/${n}.png`, ""])));
+  app.write(Object.fromEntries(Array.from({ length }, (_, n) => [nameOf(n), ""])));
   for (const ref of ["theirs", "main", "theirs"]) await gitCheckout({ path: app.path, ref });
   expect(app.git("status", "--porcelain")).toBe("");
-  expect(app.read(".git/info/exclude")).toContain(":\n/uploads/*.png\n#");
+  expect(app.read(".git/info/exclude")).toContain(`:\n${rule}\n#`);
 });

@@ -64,17 +64,23 @@ async function selectAbsent(path: string, ours: ReadonlySet<string>): Promise<st
 }
 
 const fewFiles = 500;
+const fewRules = 5000;
 
-/** Git compares each file with each rule: with one for each of many uploads, it would compute for minutes. */
-function toRules(files: readonly string[]): string[] {
+/**
+ * Git compares each file with each rule: with one for each of many uploads, it would compute for minutes. Where each
+ * customer has a folder of his own, one rule is for all of them.
+ */
+function toRules(files: readonly string[], spansFolders = false): string[] {
   const alike = Map.groupBy(files, (file) => {
     const { dir, base, ext } = posix.parse(file);
     const names = ext ? `*${toExcludeRule(ext).slice(1)}` : "?".repeat(Buffer.byteLength(base));
-    return toExcludeRule(dir && `${dir}/`) + names;
+    const folder = spansFolders ? dir.split("/", 1)[0] : dir;
+    return toExcludeRule(folder ? `${folder}/` : "") + (spansFolders ? "**/" : "") + names;
   });
-  return [...alike].flatMap(([rule, some]) =>
+  const rules = [...alike].flatMap(([rule, some]) =>
     some.length <= fewFiles ? some.map(toExcludeRule) : rule,
   );
+  return rules.length > fewRules && !spansFolders ? toRules(files, true) : rules;
 }
 
 /** Which of the files git would not ignore without these rules of ours. */
