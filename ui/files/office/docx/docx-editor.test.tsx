@@ -385,16 +385,18 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
   await userEvent.keyboard("0");
   await page.getByText("Pets").click();
   await userEvent.keyboard("{Home}{Enter}{ArrowUp}Fires");
+  await page.getByText("Pets").click();
+  await userEvent.keyboard("{Home}Noise{Enter}");
   await button("Save").click();
-  const [added, before, moved] = ["Rent: none", "Fires", "Rent: 5000"].map((text) => ({
-    children: [{ text }],
-  }));
+  const texts = ["Rent: none", "Fires", "Noise", "Rent: 5000"];
+  const [added, before, typed, moved] = texts.map((text) => ({ children: [{ text }] }));
   await expect
     .poll(() => written)
     .toEqual(
       documentOf(
         { paragraph: { follows: "1", ...added } },
         { paragraph: { follows: "2", ...before } },
+        { paragraph: { follows: "2", ...typed } },
         { paragraph: { sourceId: "2", text: "Pets" } },
         { paragraph: { sourceId: "1", ...moved } },
       ),

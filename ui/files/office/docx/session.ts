@@ -291,11 +291,13 @@ export class DocumentSession extends EditSession<DocumentState> {
       ...(at === 0 ? readRuns(area.childNodes) : line ? [{ text: line }] : []),
       ...(at === lines.length - 1 ? behind : []),
     ]);
-    // With all of its text behind the caret, the paragraph of the file stays below the new ones.
-    const before = area.textContent.slice(0, area.textContent.length - first.length);
-    const isBelow = behind.length > 0 && ["", this.#cut?.text].includes(before.trim());
-    if (isBelow) area.replaceChildren(...(last ? [last] : []), rest);
     const isHeading = block.look.headingLevel > 0 || isTitleAbove(block.paragraph, this.#bodyLook);
+    // With all of its text behind the caret, the paragraph of the file stays below the new ones. References to a
+    // clause would else lead to the one that was typed before it.
+    const before = area.textContent.slice(0, area.textContent.length - first.length);
+    const isWhole = !isHeading && textOf({ children: behind }) === textOf(block.paragraph);
+    const isBelow = behind.length > 0 && (isWhole || ["", this.#cut?.text].includes(before.trim()));
+    if (isBelow) area.replaceChildren(...(last ? [last] : []), rest);
     const added = (isBelow ? written.slice(0, -1) : written.slice(1)).map((runs, at, all) => {
       const isRest = !isBelow && at === all.length - 1 && behind.length > 0;
       const { sourceId, restOf = sourceId } = block.paragraph;
