@@ -26,6 +26,9 @@ const headingLooks = [
   "mt-2 text-[1.07em] font-medium",
 ];
 
+/** The letters that fit before a text. */
+const longestMark = 6;
+
 export const BlockView = memo(function BlockView({ block, itemNumber, session }: BlockProps) {
   const { t } = useTranslator("home");
   if (block.kind === "other") return block.hidden ? null : <ObjectPlaceholder />;
@@ -65,6 +68,8 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   const { id, kind, look, paragraph } = block;
   const level = (paragraph.numbering ?? paragraph.bullet)?.level ?? 0;
   const hasMark = look.bulleted || itemNumber !== undefined;
+  // There is no room for "Clause 1" beside the paper.
+  const isMarkLong = String(itemNumber ?? "").length > longestMark;
   function handleKey(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: area } = event;
     if (event.nativeEvent.isComposing) return;
@@ -109,7 +114,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         className={cn(
           headingLooks[look.headingLevel],
           hasMark && "list-item",
-          !look.bulleted && "list-inside",
+          (!look.bulleted || isMarkLong) && "list-inside",
           look.bulleted && (itemNumber === undefined ? "list-disc" : "list-decimal"),
           kind === "callout" && "rounded-2 border bg-sunken px-3 py-2",
         )}
@@ -121,7 +126,9 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
             look.alignment === "left" && !paragraph.sourceId && !paragraph.alignment
               ? "start"
               : look.alignment,
-          ...(look.bulleted && { marginInlineStart: `${(level + 1) * 1.5}rem` }),
+          ...(look.bulleted && {
+            marginInlineStart: `${(isMarkLong ? level : level + 1) * 1.5}rem`,
+          }),
           ...(typeof itemNumber === "number" && { counterSet: `list-item ${itemNumber}` }),
           ...(typeof itemNumber === "string" && {
             listStyleType: JSON.stringify(`${itemNumber}\u2002`),

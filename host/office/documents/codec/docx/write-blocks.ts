@@ -245,7 +245,7 @@ function writeTable(table: Table, document: ParsedDocument): string {
     .map((row) => writeRow(isMirrored ? withFiguresRight(row) : row, document));
   if (rows.length === 0) return "";
 
-  const columnWidths = table.columnWidths ?? equalColumns(table);
+  const columnWidths = table.columnWidths ?? equalColumns(table, document);
   const columns = columnWidths.map((width) => w("gridCol", { w: whole(width) }));
   const grid = w("tblGrid", {}, columns);
   if (!origin) {
@@ -280,9 +280,12 @@ const withFiguresRight = (row: TableRow): TableRow => ({
   })),
 });
 
-function equalColumns({ rows, width }: Table): number[] {
+function equalColumns({ rows, width }: Table, { sections: [section] }: ParsedDocument): number[] {
   const count = rows.reduce((most, { cells }) => Math.max(most, cells.length), 1);
-  return Array<number>(count).fill((width?.size ?? defaultTableWidth) / count);
+  const { pageSize, pageMargin: { left = 0, right = 0 } = {} } = section ?? {};
+  // A letter may have wide margins.
+  const widest = Math.min(defaultTableWidth, pageSize ? pageSize.width - left - right : Infinity);
+  return Array<number>(count).fill((width?.size ?? widest) / count);
 }
 
 function writeRow(row: TableRow, document: ParsedDocument): string {
