@@ -330,6 +330,14 @@ test("a note is told with its place, and a row that begins further right keeps i
   expect(text).toContain('Footnote after "Ouch": A tachyon walks into a bar');
 });
 
+test("a note that loses its text goes with its sign", async () => {
+  const file = await readWordSample("footnotes");
+  const note = (await change(file)).text.match(/(?<=after "Ouch": ).*/)![0];
+  const { text, written } = await change(file, { find: note, replace: "" });
+  expect(text).toBe('Ouch.\n\nFootnote after "Ouch.": Fin.');
+  expect(partsOf(written)["word/document.xml"]!.match(/footnoteReference/g)).toHaveLength(1);
+});
+
 test("an Arabic text has the looks that its file gives to its script, and a new one below it too", async () => {
   const look = '<w:rFonts w:cs="Amiri"/><w:szCs w:val="32"/><w:rtl/>';
   const run = (text: string, more = "") =>

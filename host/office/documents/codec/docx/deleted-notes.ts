@@ -1,7 +1,10 @@
+import type { MarginText } from "#bridge/shared/office/document-tree.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { findDeletions } from "../text-owners.ts";
 import { descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
-import { outerXml, type Replacement } from "../xml-writer.ts";
+import { outerXml, type Replacement, replaceInside } from "../xml-writer.ts";
+import type { ParsedDocument } from "./read-document.ts";
 import type { ParsedRun } from "./read-runs.ts";
 
 /** A comment also has marks where its words begin and end. */
@@ -37,6 +40,37 @@ export function dropDeletedNotes(archive: OfficePackage, path: string, before: S
   );
   for (const type of ["commentsExtended", "commentsIds"])
     drop(type, (entry) => paragraphs.has(prefixedAttribute(entry, "paraId") ?? ""));
+}
+
+const hasContent = ({ children }: MarginText) =>
+  officeTextLines(children).some((line) => line.trim()) ||
+  children.some((block) => "paragraph" in block && block.paragraph.hasObjects);
+
+/** Takes out the signs of notes that have lost their text: the page would show empty ones, with their numbers. */
+export function dropSignsOfEmptied(
+  margins: readonly MarginText[],
+  archive: OfficePackage,
+  document: ParsedDocument,
+): void {
+  const emptied = margins.flatMap((margin) => {
+    const origin = document.modelOf({ ...margin, like: margin.sourceId });
+    if (!origin || !hasContent(origin.node) || hasContent(margin)) return [];
+    return `${margin.kind} ${prefixedAttribute(origin.element, "id")}`;
+  });
+  if (emptied.length === 0) return;
+  const root = archive.xml(document.path);
+  const signs = ["footnote", "endnote"].flatMap((kind) =>
+    descendants(root, `${kind}Reference`).filter((sign) =>
+      emptied.includes(`${kind} ${prefixedAttribute(sign, "id")}`),
+    ),
+  );
+  archive.setContent(
+    document.path,
+    replaceInside(
+      root,
+      signs.map((sign) => [sign, ""]),
+    ),
+  );
 }
 
 const endOfSentence = /[.!?]["”»’)]*\s+|[。\n]/g;

@@ -10,7 +10,7 @@ import { namespaces, officeContentType, OfficePackage } from "../office-package.
 import { isSameData } from "../values.ts";
 import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
 import { keepEditedFields, noteFields } from "./bound-fields.ts";
-import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
+import { dropDeletedNotes, dropSignsOfEmptied, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
 import { recogniseMoved } from "./moved-paragraphs.ts";
 import { orderNotes } from "./note-order.ts";
@@ -23,7 +23,7 @@ const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationshi
 const contentType = (name: string) => officeContentType(`wordprocessingml.${name}+xml`);
 
 export function writeDocument(tree: DocumentTree): Uint8Array {
-  const { title, margins, source, isSealed = !source } = tree;
+  const { title, margins = [], source, isSealed = !source } = tree;
   if (!Array.isArray(tree.sections)) throw new Error("It has no list of sections");
   const archive = source ? OfficePackage.open(source) : emptyDocument();
   const document = new ParsedDocument(archive);
@@ -46,6 +46,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
     ...root.attributes,
   });
   writeMargins(margins, archive, document);
+  dropSignsOfEmptied(margins, archive, document);
   dropDeletedNotes(archive, path, references);
   orderNotes(archive, path, references);
   archive.title = title;
@@ -54,7 +55,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
 }
 
 function writeMargins(
-  margins: MarginText[] = [],
+  margins: MarginText[],
   archive: OfficePackage,
   document: ParsedDocument,
 ): void {
