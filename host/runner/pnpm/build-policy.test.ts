@@ -164,6 +164,7 @@ test.each<[Record<string, string>, string, boolean]>([
   [{ ...pin("npm@10.2.0"), "node_modules/.pnpm/a": "" }, "npm", false],
   [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, "pnpm@8", true],
   [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, "pnpm@8", true],
+  [pin("yarn@4.9.2"), "yarn@4.9.2", false],
   [{ ...lock("5.4") }, "pnpm@7", true],
   [{ ...lock("9.0"), ...installedBy("pnpm@9.15.9") }, "pnpm@9", false],
   [{ ...lock("9.0"), ...installedBy("pnpm@11.2.0") }, "pnpm", false],

@@ -139,21 +139,23 @@ function findBun(version: string): BunId {
   return folders.some((folder) => existsSync(join(folder, name))) ? "bun" : `bun@${version}`;
 }
 
-/** The one of them that wrote the project's lock file; null where another package manager has a say. */
+/** The one of them that the project names or has used; null where another package manager has a say. */
 async function readYarnOrBun(folder: string, others: OtherSignals): Promise<YarnId | BunId | null> {
   if (others.hasPnpmLockfile || others.hasNpmLockfile) return null;
-  if (/^p?npm@/.test(others.packageManagerField ?? "")) return null;
-  const [, pinnedBun] = /^bun@(\d+\.\d+\.\d+)/.exec(others.packageManagerField ?? "") ?? [];
-  if (pinnedBun) return findBun(pinnedBun);
+  const pin = others.packageManagerField ?? "";
+  if (/^p?npm@/.test(pin)) return null;
+  const [, manager, version = ""] = /^(bun|yarn)@(\d+\.\d+\.\d+)/.exec(pin) ?? [];
+  if (manager === "bun") return findBun(version);
   const lock = await readProjectText(folder, "yarn.lock").catch(() => null);
-  if (lock === null)
-    return ["bun.lock", "bun.lockb"].some((name) => existsSync(join(folder, name)))
-      ? findBun("1")
-      : null;
+  if (lock === null) {
+    const hasBunLock = ["bun.lock", "bun.lockb"].some((name) => existsSync(join(folder, name)));
+    if (hasBunLock) return findBun("1");
+    return manager ? `yarn@${version}` : null;
+  }
   const [, format] = /^__metadata:\s+version: (\d+)/m.exec(lock) ?? [];
   if (!format) return "yarn@1.22.22";
-  const [, pinned] = /^yarn@([2-9]\.\d+\.\d+)/.exec(others.packageManagerField ?? "") ?? [];
-  return `yarn@${pinned ?? (Number(format) > 8 ? "4" : "4.9.2")}`;
+  if (/^[2-9]/.test(version)) return `yarn@${version}`;
+  return Number(format) > 8 ? "yarn@4" : "yarn@4.9.2";
 }
 
 export function choosePackageManager({
