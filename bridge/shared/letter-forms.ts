@@ -62,8 +62,12 @@ export function patternOfLetter(letter: string): string {
   return forms.size === 1 ? escapeRegExp(letter) : `(?:${[...forms].join("|")})`;
 }
 
+/** The Latin letters of a text as one character each, or with their accents as characters of their own. */
+export const withAccents = (text: string, form: "NFC" | "NFD"): string =>
+  text.replaceAll(/\p{Script=Latin}[\u0300-\u036f]*/gu, (letter) => letter.normalize(form));
+
 /** Whether most letters that may be one character or several are several, as in many Vietnamese files. */
-const isMostlySplit = (text: string): boolean =>
+export const isMostlySplit = (text: string): boolean =>
   text.length - text.normalize().length > text.normalize("NFD").length - text.length;
 
 /** What `inFormOf` needs of a long text. */

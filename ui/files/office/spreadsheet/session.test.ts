@@ -823,6 +823,26 @@ test("a text is replaced also where its letters are several characters, but not 
   expect(replaceInCell({ text }, null, "ho", "Sen")).toBe("Hồ Tây, Sen, Hộ".normalize("NFD"));
 });
 
+test("what is typed has the accents of the file, so that its totals count it", () => {
+  const rows = ["Mường Hoa", "Sen Tây Hồ"].map((name, index) => ({
+    rowNumber: index + 1,
+    cells: [
+      { reference: `A${index + 1}`, value: name.normalize("NFD") },
+      { reference: `B${index + 1}`, value: 5 },
+    ],
+  }));
+  const session = new SpreadsheetSession({
+    initialSheets: readSheets({ worksheets: [{ name: "Data", rows }] }),
+    allowFormatting: true,
+    allowMultipleSheets: true,
+    onSave: async () => undefined,
+  });
+  session.setText({ row: 2, col: 0 }, "Mường Hoa");
+  session.setText({ row: 2, col: 1 }, "2");
+  session.setText({ row: 0, col: 3 }, '=SUMIF(A1:A3,"Mường Hoa",B1:B3)');
+  expect(session.values[0]?.[3]).toBe(7);
+});
+
 describe("after other changes, cut cells", () => {
   /** Two prices with a tax, and their total, which another sheet reads. */
   function openOrder() {

@@ -1,4 +1,5 @@
 import { clamp } from "#bridge/shared/clamp.ts";
+import { isMostlySplit, withAccents } from "#bridge/shared/letter-forms.ts";
 import { EditSession } from "../edit-session.ts";
 import {
   type CellPosition,
@@ -140,6 +141,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   /** The values of each snapshot, so that an undo also brings back results of the file. */
   readonly #computed = new WeakMap<Workbook, ComputedWorkbook>();
   #lastComputed: ComputedWorkbook;
+  #accents: "NFC" | "NFD" | undefined;
 
   constructor(options: SpreadsheetOptions) {
     const workbook = padWorkbook(options.initialSheets);
@@ -388,8 +390,19 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     if (text) showWarning(phrase("home:files.office.textNotCounted", { text, example }));
   }
 
+  /** With its accents as the file has them, or its totals would leave out a name that looks the same. */
+  #inFormOfFile(text: string): string {
+    if (/^\p{ASCII}*$/u.test(text)) return text;
+    const texts = () => this.workbook.flatMap(({ grid }) => grid.flat().map((cell) => cell.text));
+    const form = (this.#accents ??= isMostlySplit(texts().join("")) ? "NFD" : "NFC");
+    return isFormulaText(text)
+      ? text.replaceAll(/"[^"]*"|'[^']*'/g, (name) => withAccents(name, form))
+      : withAccents(text, form);
+  }
+
   /** The cell with a text that was typed, pasted or replaced. */
-  typed(cell: SheetCell, text: string, at: CellPosition, grid = this.grid): SheetCell {
+  typed(cell: SheetCell, written: string, at: CellPosition, grid = this.grid): SheetCell {
+    const text = this.#inFormOfFile(written);
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
     if (!this.options.allowFormatting && !isFormulaText(text)) {
       const whole = asRead(withYearAbove(text, grid, at), grid, at);
