@@ -54,7 +54,7 @@ test.each([
   ["ko", "B1 DD BE D7", "금액"],
   ["ko", "81 41 89 E7 98 DE C6 52 A2 E6", "갂됬샾힣€"],
   ["en-US th-TH", "A4 E8 D2 B9 E9 D3", "ค่าน้ำ"],
-  ["vi", "74 69 EA EC 6E 20 F0 FE", "tiê\u0301n đ₫"],
+  ["vi", "74 69 EA EC 6E 20 F0 FE", "tiến đ₫"],
   ["sr-Latn-RS", "C8 61 E8 61 6B", "Čačak"],
   ["sr-Latn-RS", "D7 E0 F7 E0 EA", "Чачак"],
   ["sr-RS", "C8 61 E8 61 6B", "Čačak"],
@@ -239,9 +239,9 @@ test.each(["shift_jis", "euc-jp"] as const)(
 
 test("a Vietnamese file stays in its encoding, which has the tones apart", () => {
   const before = Buffer.from("74 69 EA EC 6E".replaceAll(" ", ""), "hex");
-  const written = encodeLike(before, "tiền lãi, Đỗ Thị Ngữ ₫", "windows-1258");
-  const { text, encoding } = decodeText(written, "windows-1258") ?? {};
-  expect([text?.normalize(), encoding]).toEqual(["tiền lãi, Đỗ Thị Ngữ ₫", "windows-1258"]);
+  const text = "tiền lãi, Đỗ Thị Ngữ ₫";
+  const written = encodeLike(before, text, "windows-1258");
+  expect(decodeText(written, "windows-1258")).toEqual({ text, encoding: "windows-1258" });
   const withOther = encodeLike(before, "tiền ł", "windows-1258");
   expect(describeNewEncoding(before, withOther, "windows-1258")).toMatch(/lacks ł\./);
 });

@@ -281,6 +281,10 @@ export class StrictDecoder {
   }
 }
 
+/** Other texts have each Vietnamese letter as one character: so a search, a formula or a model finds it. */
+const inOneForm = (text: string, encoding: TextEncoding) =>
+  encoding === "windows-1258" ? text.normalize() : text;
+
 /**
  * Returns null for what is no text. What is not in UTF-8 is mostly from a program that saves in the old
  * encoding of the user's language, unless it names another one.
@@ -292,7 +296,7 @@ export function decodeText(
   for (const encoding of possibleEncodings(bytes, ...locals))
     try {
       const decoder = new StrictDecoder(encoding);
-      return { text: decoder.decode(bytes) + decoder.end(), encoding };
+      return { text: inOneForm(decoder.decode(bytes) + decoder.end(), encoding), encoding };
     } catch {
       // The next one may fit.
     }
@@ -311,9 +315,16 @@ const longerCodes: Partial<Record<OldEncoding, RegExp>> = {
   gb18030: /\x80|[\x81-\xfe]\d[\x81-\xfe]\d|[\x81-\xfe][^]/g,
 };
 
+/** The Vietnamese encoding has one code for "ê", and one for the tone of "ễ". */
+const codesOfTones = [0xcc, 0xd2, 0xde, 0xec, 0xf2];
+
 /** The codes beyond ASCII. Of two for one character, that which programs write comes first. */
 function codesOf(encoding: OldEncoding): number[][] {
   const single = range(0x80, 0xff).map((byte) => [byte]);
+  if (encoding === "windows-1258") {
+    const letters = [...range(0x41, 0x7a), ...range(0xc0, 0xff)];
+    return [...single, ...letters.flatMap((letter) => codesOfTones.map((tone) => [letter, tone]))];
+  }
   if (!longerCodes[encoding]) return single;
   const double = single.flatMap(([first = 0]) => range(0x40, 0xfe).map((next) => [first, next]));
   if (encoding === "big5") return double.toReversed();
@@ -332,20 +343,11 @@ const fourBytes = (place: number) => [
   0x30 + (place % 10),
 ];
 
-const tones = /[\u0300\u0301\u0303\u0309\u0323]/g;
-
-/** The old Vietnamese encoding has a code for "ê" and one for the tone of "ễ". */
-const withTonesApart = (text: string) =>
-  text.replaceAll(/[^\p{ASCII}]/gu, (letter) => {
-    if (tableOf("windows-1258").has(letter)) return letter;
-    const marked = letter.normalize("NFD");
-    return marked.replaceAll(tones, "").normalize() + (marked.match(tones)?.join("") ?? "");
-  });
-
 /** A text with the signs as which its encoding will be read. */
 function asRead(text: string, encoding: TextEncoding): string {
-  if (encoding === "windows-1258") return withTonesApart(text);
-  return ["shift_jis", "euc-jp"].includes(encoding) ? withWindowsSigns(text) : text;
+  return ["shift_jis", "euc-jp"].includes(encoding)
+    ? withWindowsSigns(text)
+    : inOneForm(text, encoding);
 }
 
 const tables = new Map<OldEncoding, Map<string, number[]>>();
@@ -372,7 +374,7 @@ function charactersOf(codes: number[][], encoding: OldEncoding): Map<string, num
       ? codes.map(([lead = 0, trail = 0]) =>
           String.fromCharCode(KoreanDecoder.characters()[lead * 0x100 + trail] ?? 0),
         )
-      : new TextDecoder(encoding).decode(lines).split("\n");
+      : inOneForm(new TextDecoder(encoding).decode(lines), encoding).split("\n");
   const table = new Map<string, number[]>();
   for (const [index, code] of codes.entries()) {
     const character = characters[index] ?? "";
