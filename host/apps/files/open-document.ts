@@ -15,10 +15,14 @@ const namespaces = /\sxmlns(?::\w+)?\s*=\s*(?:"[^"]*"|'[^']*')/g;
  * Opens a file of an app with its default application, and returns what that has to say. Our windows show a
  * drawing without what it loads from the web: the address may hold what a model has read.
  */
-export async function openDocument(shell: Pick<Shell, "openPath">, file: string): Promise<string> {
+export async function openDocument(
+  shell: Pick<Shell, "openPath">,
+  file: string,
+  appId?: number,
+): Promise<string> {
   const isWritten =
     openedByBrowsers.has(extname(file).toLowerCase()) &&
-    (await findAuthors(undefined, file)).length > 0;
+    (await findAuthors(appId, file)).length > 0;
   const text = isWritten && (await readProjectText(dirname(file), basename(file)));
   if (text && mayLoad.test(text.replace(namespaces, "")))
     throw validationError(

@@ -63,7 +63,7 @@ export function registerAppFiles({ shell }: AppServices): void {
     const path = safeJoin(folderOfApp(appId), filePath);
     if (!openableExtensions.has(extname(path).toLowerCase()))
       throw validationError("This file type can't be opened externally");
-    const failure = await openDocument(shell(), path);
+    const failure = await openDocument(shell(), path, appId);
     if (failure) throw externalError(`Failed to open file: ${failure}`);
   });
 }

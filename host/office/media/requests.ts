@@ -25,7 +25,7 @@ export function registerMediaLibraryHandlers(shell: () => Pick<Shell, "openPath"
   );
   registerContractHandler(mediaContracts.openMediaFile, async (_event, { appId, fileName }) => {
     const path = await requireMediaFile(folderOfApp(appId), fileName);
-    const failure = await openDocument(shell(), path);
+    const failure = await openDocument(shell(), path, appId);
     if (failure)
       throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
   });
