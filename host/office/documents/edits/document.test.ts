@@ -192,6 +192,13 @@ test("a new first clause below a heading belongs to the list that it begins", as
   expect(text).toBe("# Terms\n\n1. Wash\n2. Mix\n3. Bake");
 });
 
+test("a heading that gets another name makes none of its line in the table of contents", async () => {
+  const children = [words("Terms ... 1"), words("Terms", false, { heading: "Heading1" })];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find: "# Terms", replace: "# Rules", all: true });
+  expect(text).toBe("Rules ... 1\n\n# Rules");
+});
+
 test("the points of a new clause are counted below its heading", async () => {
   const file = await fileOf("# Price", "1 Monthly", "1 In euros", "# End", "1 By mail");
   const quote = "  2. In euros <!-- number: 1.2 -->";

@@ -94,13 +94,16 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const text = lines.map(({ runs }) => textOf(runs)).join("\n");
   const isMarked = readWords(find).some(isEmphasised);
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
+  const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = { isMarked, ...(hasLineMark && { lineMark: "typed" as const }) };
   const inTexts = (quoted: string, quote: Quote): Attempt => {
     const attempt: Attempt = {
       count: 0,
       change(texts, isCell = false) {
         const write = (isInLine: boolean) => readReplacement(replace, quote, isInLine || isCell);
-        const result = quoted.trim() ? replaceInParagraphs(texts, { find: quoted, write }) : null;
+        const result = quoted.trim()
+          ? replaceInParagraphs(texts, { find: quoted, heading, write })
+          : null;
         attempt.count += result?.count ?? 0;
         return result?.paragraphs;
       },

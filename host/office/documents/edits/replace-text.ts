@@ -22,6 +22,8 @@ export interface ChangeParagraphs {
 
 export interface TextChange {
   find: string;
+  /** The heading that the quote says its only line to be. The same sign in the new text changes no looks. */
+  heading?: string;
   /** What comes in its place: at the start of a paragraph, or else inside of a line. */
   write(isInLine: boolean): WrittenLine[];
 }
@@ -35,7 +37,7 @@ type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
  */
 export function replaceInParagraphs(
   texts: readonly string[],
-  { find, write }: TextChange,
+  { find, heading, write }: TextChange,
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = [...joined.matchAll(looseMatcher(find))];
@@ -70,7 +72,12 @@ export function replaceInParagraphs(
     const isInLine = match.index > 0 && joined[match.index - 1] !== paragraphEnd;
     const goesOn = end < joined.length && joined[end] !== paragraphEnd;
     const lines = joinLines(match[0], write(isInLine));
-    append(placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn }));
+    const placed = placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn });
+    append(
+      placed.map((line) =>
+        line.heading === heading && !line.isNew ? { ...line, heading: undefined } : line,
+      ),
+    );
     at = end;
   }
   keep(at);
