@@ -16,6 +16,7 @@ import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { createBlock, createParagraph, runsOf, writeParagraph } from "./change-paragraphs.ts";
 import { saysNothingNew } from "./emphasis.ts";
 import { type Models, WrittenItems } from "./item-places.ts";
+import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { sideNote } from "../model/side-notes.ts";
 import type { ChangedParagraph, ChangeParagraphs } from "./replace-text.ts";
 import { textOf } from "./written-text.ts";
@@ -98,10 +99,16 @@ function changeBlocks(
       continue;
     }
     const rows = changeEach(block.table.rows, (row) => {
-      const texts = row.cells.map((cell) => officeTextLines(cell.children).join("\n"));
+      const columns = columnsOf(row);
+      const texts = columns.map((cell) => officeTextLines(cell?.children ?? []).join("\n"));
       const changes = change.inRow?.(texts);
-      const cells = changeEach(row.cells, (cell, index) => {
-        const children = changeBlocks(cell.children, changes?.[index] ?? change, models, true);
+      for (const [column, cell] of columns.entries()) {
+        const covered = cell ? undefined : changes?.[column]?.([""])?.find(({ text }) => text);
+        if (covered) throw refuseCoveredText(covered.text);
+      }
+      const cells = changeEach(row.cells, (cell) => {
+        const own = changes?.[columns.indexOf(cell)] ?? change;
+        const children = changeBlocks(cell.children, own, models, true);
         return children === cell.children ? cell : { ...cell, children };
       });
       return cells === row.cells ? row : { ...row, cells };

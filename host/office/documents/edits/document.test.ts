@@ -337,6 +337,27 @@ test("a note is told with its place, and a row that begins further right keeps i
   expect(text).toContain('Footnote after "Ouch": A tachyon walks into a bar');
 });
 
+test("a row with joined cells is quoted and written as a model reads it", async () => {
+  const total = {
+    cells: [{ columnSpan: 2, children: [words("Total")] }, { children: [words("90 €")] }],
+  };
+  const rows = [rowOf("May", "Rent", "90 €"), total];
+  const file = await generateOfficeDocument({ sections: [{ children: [{ table: { rows } }] }] });
+  const { text } = await change(
+    file,
+    { find: "| Total |  | 90 € |", replace: "| Sum |  | 95 € |" },
+    { after_row: "Sum", cells: ["Paid", "", "40 €"] },
+    { after_row: "Paid", cells: ["Due", "55 €"] },
+  );
+  expect(text.split("\n").slice(2)).toEqual([
+    "| Sum |  | 95 € |",
+    "| Paid |  | 40 € |",
+    "| Due |  | 55 € |",
+  ]);
+  const lost = change(file, { after_row: "Total", cells: ["Tax", "4 €", "94 €"] });
+  await expect(lost).rejects.toThrow('No cell of that row begins where "4 €" should stand');
+});
+
 test("a note that loses its text goes with its sign", async () => {
   const file = await readWordSample("footnotes");
   const note = (await change(file)).text.match(/(?<=after "Ouch": ).*/)![0];

@@ -7,6 +7,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { changeDocumentTexts } from "./change-texts.ts";
+import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { readCells, replaceOnce } from "./replace-once.ts";
@@ -71,7 +72,11 @@ function changePlace(
 }
 
 function rowLike(row: TableRow, texts: string[]): TableRow {
-  const cells = row.cells.map((cell, index): TableCell => {
+  // Some models leave out the columns in which no cell begins.
+  const columns = texts.length === row.cells.length ? row.cells : columnsOf(row);
+  const covered = texts.find((text, column) => text.trim() && !columns[column]);
+  if (covered) throw refuseCoveredText(covered);
+  const cells = row.cells.map((cell): TableCell => {
     const { sourceId: like, ...look } = cell;
     const first = cell.children.find((block) => "paragraph" in block)?.paragraph;
     const paragraph = { ...first, sourceId: undefined, like: first?.sourceId };
@@ -83,7 +88,7 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
           paragraph: {
             ...paragraph,
             text: undefined,
-            children: readWords(texts[index + (row.freeColumns ?? 0)] ?? ""),
+            children: readWords(texts[columns.indexOf(cell)] ?? ""),
           },
         },
       ],

@@ -22,6 +22,7 @@ import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { readSymbols } from "../codec/symbols.ts";
 import { isAlike } from "../codec/values.ts";
+import { columnsOf } from "./row-columns.ts";
 import { sideNote } from "./side-notes.ts";
 
 export function officeTreeToText(tree: DocumentTree | PresentationTree | WorkbookTree): string {
@@ -131,18 +132,10 @@ function tableToMarkdown({ rows }: Table): string {
     return alignmentRules.get(alignment);
   });
   return rowsToMarkdown(
-    rows.map(({ cells, freeColumns = 0 }) => [
-      ...emptyCells(freeColumns),
-      ...cells.flatMap(({ children, columnSpan = 1 }) => [
-        cellText(children),
-        ...emptyCells(columnSpan - 1),
-      ]),
-    ]),
+    rows.map((row) => columnsOf(row).map((cell) => (cell ? cellText(cell.children) : ""))),
     rules,
   );
 }
-
-const emptyCells = (count: number) => Array<string>(Math.max(0, count)).fill("");
 
 const alignmentRules = new Map<string | undefined, string>([
   ["center", ":---:"],
