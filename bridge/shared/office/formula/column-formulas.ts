@@ -158,7 +158,7 @@ export function continueColumn(
   const continueReference = (reference: Reference): Reference => {
     const sheet = sheetOfPrefix(reference.prefix) ?? name;
     const isOwn = sheet.toLowerCase() === name.toLowerCase();
-    const fixed = (isOwn && moveReference(reference, move, source.row)) || reference;
+    const fixed = (isOwn && moveReference(reference, move, source)) || reference;
     const { from, to } = shiftReference(reference, place.row - source.row, 0);
     return {
       ...reference,

@@ -1,43 +1,22 @@
 import { isTotalLabel } from "../total-label.ts";
-import type { CellRange } from "./addresses.ts";
+import type { CellPosition, CellRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { constantOf, isFormula } from "./cell-values.ts";
+import { constantOf, isFormula, readTypedCell } from "./cell-values.ts";
 import { columnsRead, nextFilled } from "./column-formulas.ts";
 import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
+import { formatKind } from "./number-formats.ts";
 import { findInputs } from "./references.ts";
-import { cellAt, formulaIn, type Grid } from "./sheet.ts";
+import { cellAt, formulaIn, type Grid, type SheetCell, type Workbook } from "./sheet.ts";
 
-/** The columns where a row has got a figure. */
-const columnsOfFigures = (before: Grid, grid: Grid, row: number): number[] =>
-  grid[row] === before[row]
-    ? []
-    : (grid[row] ?? []).flatMap((cell, col) => {
-        if (cell.text === "" || cellAt(before, { row, col }).text !== "") return [];
-        const isFigure = isFormula(cell)
-          ? columnsRead(formulaIn(cell), row).length > 0
-          : typeof constantOf(cell) === "number";
-        return isFigure ? col : [];
-      });
-
-/** What the totals of a row add up right above themselves, where that ends before row `at`. */
-const listsAbove = (grid: Grid, totals: number, at: number): CellRange[] =>
-  (grid[totals] ?? []).flatMap((cell, col) =>
-    isFormula(cell) && isTotalAt(formulaIn(cell), "row", at)
-      ? findInputs(formulaIn(cell)).references.flatMap(({ range }) =>
-          range.maxRow === at - 1 && range.minCol === col ? range : [],
-        )
+/** The lists that a total adds up above itself. */
+const listsOf = (grid: Grid, { row, col }: CellPosition): CellRange[] => {
+  const formula = formulaIn(cellAt(grid, { row, col }));
+  return findInputs(formula).references.flatMap(({ sheet, range }) =>
+    sheet === null && range.minCol === col && isTotalAt(formula, "row", range.maxRow + 1)
+      ? range
       : [],
   );
-
-/** Whether others read a cell of these rows alone, such as the deposit in =SUM(E2:E5)-E6. Then they are no free ones. */
-const haveOwnMeaning = (grid: Grid, first: number, end: number) =>
-  [...grid.slice(0, first), ...grid.slice(end)].some((cells) =>
-    formulasOfRow(cells).some(({ references }) =>
-      references.some(
-        ({ sheet, range }) => sheet === null && range.minRow >= first && range.maxRow < end,
-      ),
-    ),
-  );
+};
 
 /** From the first to the last column of a list. In some of its rows, there are others between that are empty. */
 function columnsOf(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): Span {
@@ -49,26 +28,91 @@ function columnsOf(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): S
   return [first, last];
 }
 
+/** What a sum can't mix: a day or a rate among amounts is no entry. */
+function measureOf({ text, style }: SheetCell): string {
+  const kind = formatKind(style?.numberFormat ?? readTypedCell(text).format);
+  return kind === "percent" || kind.startsWith("date") ? kind : "figure";
+}
+
+const hasFigure = (cell: SheetCell) => isFormula(cell) || typeof constantOf(cell) === "number";
+
+/** Whether a figure is one of a list, and not calculated from it, as taxes and averages are. */
+function isEntry(grid: Grid, { row, col }: CellPosition, list: CellRange): boolean {
+  const cell = cellAt(grid, { row, col });
+  if (!isFormula(cell)) {
+    const measure = measureOf(cell);
+    const isLikeList = () =>
+      grid.slice(list.minRow, list.maxRow + 1).some((cells) => measureOf(cells[col]!) === measure);
+    return measure === "figure" || isLikeList();
+  }
+  const isOfColumn = ({ minRow, maxRow, minCol, maxCol }: CellRange) =>
+    minCol <= col && maxCol >= col && (minRow < maxRow || minRow > row);
+  return (
+    columnsRead(formulaIn(cell), row).length > 0 &&
+    !findInputs(formulaIn(cell)).references.some(({ range }) => isOfColumn(range))
+  );
+}
+
+/**
+ * Whether something else begins with these rows, such as the list of the next month, or the deposit in =SUM(E2:E5)-E6.
+ * Then they are no free ones.
+ */
+const haveOwnMeaning = (workbook: Workbook, index: number, [first, end]: Span, cols: Span) =>
+  workbook.some(({ grid }, sheet) =>
+    grid.some(
+      (cells, row) =>
+        !(sheet === index && row >= first && row < end) &&
+        formulasOfRow(cells).some(({ references }) =>
+          references.some(
+            ({ sheet: name, range }) =>
+              (name ?? workbook[sheet]?.name)?.toLowerCase() ===
+                workbook[index]?.name.toLowerCase() &&
+              range.minRow >= first &&
+              range.minRow < end &&
+              range.minCol <= cols[1] &&
+              range.maxCol >= cols[0],
+          ),
+        ),
+    ),
+  );
+
 /**
  * People write the next entry into the free row above a total, which would leave it out, and nobody would see that. As
  * in other spreadsheet programs, the list then has that row, and whatever reads the whole list takes it in.
  */
-export function findGrownLists(before: Grid, grid: Grid): SheetMove[] {
+export function findGrownLists(workbook: Workbook, index: number, before: Grid): SheetMove[] {
+  const grid = workbook[index]?.grid ?? [];
+  const old = workbook.map((sheet, at) => (at === index ? { ...sheet, grid: before } : sheet));
   const moves: SheetMove[] = [];
-  const columns = [...(grid[0] ?? []).keys()];
-  for (let at = 1; at < grid.length; at++) {
-    const typed: number[] = [];
-    let end = at;
-    for (let cols; (cols = columnsOfFigures(before, grid, end)).length > 0; end++)
-      typed.push(...cols);
-    if (end === at) continue;
-    const [list] = listsAbove(grid, nextFilled(grid, end - 1, columns, 1) ?? -1, at);
-    const cols = list && columnsOf(before, list);
-    const isTotal = grid.slice(at, end).some((row) => row.some(({ text }) => isTotalLabel(text)));
-    const isInList = cols && typed.some((col) => col >= cols[0] && col <= cols[1]);
-    if (isInList && !isTotal && !haveOwnMeaning(before, at, end))
+  const isFigureAt = (at: CellPosition) => hasFigure(cellAt(grid, at));
+  const wasFigureAt = (at: CellPosition) => hasFigure(cellAt(before, at));
+
+  function grow(list: CellRange, total: CellPosition): void {
+    const { col } = total;
+    const at = list.maxRow + 1;
+    const cols = columnsOf(before, list);
+    const inList = Array.from({ length: cols[1] - cols[0] + 1 }, (_, place) => cols[0] + place);
+    const end = (nextFilled(grid, total.row, inList, -1) ?? -1) + 1;
+    const isKnown = moves.some(({ at: row, grown }) => row === at && grown?.cols[0] === cols[0]);
+    if (isKnown || end <= at || grid[end - 1] === before[end - 1]) return;
+    const areEntries = grid.slice(at, end).every((cells, place) => {
+      const own = { row: at + place, col };
+      // What the total has left out so far stays so.
+      const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own, list));
+      const isFilled = inList.some((each) => cellAt(grid, { ...own, col: each }).text !== "");
+      return isFree && isFilled && !cells.some(({ text }) => isTotalLabel(text));
+    });
+    if (areEntries && !haveOwnMeaning(old, index, [at, end], cols))
       moves.push({ axis: "row", at, count: 0, joins: "before", grown: { rows: end - at, cols } });
-    at = end;
+  }
+
+  for (const [row, cells] of grid.entries()) {
+    if (cells === before[row]) continue;
+    for (const col of cells.keys()) {
+      if (!isFigureAt({ row, col }) || wasFigureAt({ row, col })) continue;
+      const total = { row: nextFilled(grid, row, [col], 1) ?? -1, col };
+      for (const list of wasFigureAt(total) ? listsOf(grid, total) : []) grow(list, total);
+    }
   }
   return moves;
 }

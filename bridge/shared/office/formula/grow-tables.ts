@@ -75,7 +75,7 @@ export function growTables(
       maxRow: end - 1,
     });
   }, computed);
-  return findGrownLists(before, withTables.workbook[index]?.grid ?? []).reduce(
+  return findGrownLists(withTables.workbook, index, before).reduce(
     (current, move) => moveWorkbook(current, index, move, move.at - 1),
     withTables,
   );

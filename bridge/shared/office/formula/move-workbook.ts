@@ -178,7 +178,7 @@ export function moveWorkbook(
     const grid = mapFormulas(sheet.grid, (cell, own) => {
       const newCell = withAddresses(
         changeReferences(cell, (formula) =>
-          moveFormula(formula, [move], isMoved, isOwn ? own[move.axis] : undefined),
+          moveFormula(formula, [move], isMoved, isOwn ? own : undefined),
         ),
       );
       if (newCell !== cell && sizesOf(formulaIn(newCell)) !== sizesOf(formulaIn(cell)))

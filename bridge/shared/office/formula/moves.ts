@@ -91,16 +91,18 @@ export function isTotalAt(formula: string, axis: SheetMove["axis"], at: number):
 
 /**
  * Whether the range takes in what is inserted at its edge. One in the last line of a list that ends with
- * this line is a running total, and stays one. `ownLine` is the row or column of the formula itself.
+ * this line is a running total, and stays one. `own` is the place of the formula itself, which never reads itself.
  */
-function takesIn(reference: Reference, move: SheetMove, ownLine?: number): boolean {
+function takesIn(reference: Reference, move: SheetMove, own?: CellPosition): boolean {
   const { axis, at, joins, grown } = move;
   const { from, to } = reference;
   const isIn = ([first, last]: Span) =>
     [from, to].every((end) => end?.col && end.col.at >= first && end.col.at <= last);
   if (grown && !isIn(grown.cols)) return false;
+  const isNew = grown && own && own.row >= at && own.row < at + grown.rows;
+  if (isNew && isIn([own.col, own.col])) return false;
   if (joins === "before")
-    return endsBefore(reference, axis, at) && (ownLine !== at - 1 || to?.[axis]?.mark === "$");
+    return endsBefore(reference, axis, at) && (own?.[axis] !== at - 1 || to?.[axis]?.mark === "$");
   const first = Math.min(from[axis]?.at ?? 0, to?.[axis]?.at ?? 0);
   return joins === "after" && to !== undefined && first === at && !runsAcross(reference, axis);
 }
@@ -108,7 +110,7 @@ function takesIn(reference: Reference, move: SheetMove, ownLine?: number): boole
 export function moveReference(
   reference: Reference,
   move: SheetMove,
-  ownLine?: number,
+  own?: CellPosition,
 ): Reference | undefined {
   const { axis, count, grown, isAtEnd } = move;
   const { from, to } = reference;
@@ -116,7 +118,7 @@ export function moveReference(
   if (!first || !last || (isAtEnd && !to)) return reference;
   const isReversed = first.at > last.at;
   const span: Span = isReversed ? [last.at, first.at] : [first.at, last.at];
-  const moved = takesIn(reference, move, ownLine)
+  const moved = takesIn(reference, move, own)
     ? ([span[0], span[1] + (grown?.rows ?? count)] as const)
     : moveSpanOnce(span, move);
   if (!moved) return undefined;
@@ -134,12 +136,12 @@ export function moveFormula(
   formula: string,
   moves: readonly SheetMove[],
   isMoved: (sheet: string | null) => boolean,
-  ownLine?: number,
+  own?: CellPosition,
 ): string {
   return rewriteReferences(formula, (reference) =>
     isMoved(sheetOfPrefix(reference.prefix))
       ? moves.reduce<Reference | undefined>(
-          (moved, move) => moved && moveReference(moved, move, ownLine),
+          (moved, move) => moved && moveReference(moved, move, own),
           reference,
         )
       : reference,

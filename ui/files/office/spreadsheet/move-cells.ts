@@ -72,8 +72,9 @@ export function followCopied(copied: TakenCells, workbook: Workbook): TakenCells
     const isMoved = (name: string | null) =>
       name === null ? isOwn : indexes.get(name.toLowerCase()) === index;
     const cells = mapFormulas(taken.cells, (cell, at) => {
-      const ownLine = isOwn ? taken.origin[move.axis] + at[move.axis] : undefined;
-      return changeReferences(cell, (formula) => moveFormula(formula, [move], isMoved, ownLine));
+      const { row, col } = taken.origin;
+      const own = isOwn ? { row: row + at.row, col: col + at.col } : undefined;
+      return changeReferences(cell, (formula) => moveFormula(formula, [move], isMoved, own));
     });
     return { ...taken, cells, origin: firstOfRange(range) };
   }, copied);

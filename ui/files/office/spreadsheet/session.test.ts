@@ -282,13 +282,39 @@ test("a total takes in what is written into the free rows above it", () => {
   expect(session.values[5]?.slice(1, 3)).toEqual([15, 22]);
 });
 
-test("a deposit that the total subtracts is not added up with the list above it", () => {
+test.each<[string, string[][], [string, string], number]>([
+  ["a deposit that it subtracts", [["=SUM(B2:B3)-B4"]], ["Paid", "2"], 10],
+  ["the first entry of the next month", [["=SUM(B2:B3)"], ["=SUM(B4:B5)"]], ["June", "2"], 12],
+  ["a tax on it", [["=SUM(B2:B3)"]], ["50%", "=SUM(B2:B3)*A4"], 12],
+  ["a rate", [["=SUM(B2:B3)"]], ["Tax", "50%"], 12],
+  ["a day", [["=SUM(B2:B3)"]], ["Due", "12/31/2026"], 12],
+])("a total leaves out %s in the free row above it", (_, totals, entry, expected) => {
   const session = openCosts();
   addSheet(session);
-  for (const [row, text] of ["Cost", "5", "7", "", "=SUM(A2:A3)-A4"].entries())
-    session.setText({ row, col: 0 }, text);
-  session.setText({ row: 3, col: 0 }, "2");
-  expect(session.values[4]?.[0]).toBe(10);
+  const rows = [
+    ["", "Cost"],
+    ["", "5"],
+    ["", "7"],
+    [],
+    [],
+    ...totals.map((total) => ["", ...total]),
+  ];
+  for (const [row, texts] of [...rows, [], []].entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  for (const [col, text] of entry.entries()) session.setText({ row: 3, col }, text);
+  expect(session.values[5]?.[1]).toBe(expected);
+});
+
+test("of two lists side by side, each total takes in its own entries, also below one without a price", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [["In", "", "Out"], ["1", "", "10"], [], [], ["=SUM(A2:A2)", "", "=SUM(C2:C2)"]];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.setText({ row: 2, col: 2 }, "free");
+  session.setText({ row: 3, col: 2 }, "20");
+  session.setText({ row: 2, col: 0 }, "2");
+  expect(session.values[4]?.slice(0, 3)).toEqual([3, null, 30]);
 });
 
 test("a year that is typed above a list brings no formula", () => {
