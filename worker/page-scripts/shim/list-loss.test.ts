@@ -137,6 +137,9 @@ test.each([
   expect(hasOtherForm(store(items), store(value))).toBe(isOther);
   // Entries under their ids.
   expect(hasOtherForm(Object.assign({}, items), Object.assign({}, value))).toBe(isOther);
+  // A list within each entry.
+  const hold = (list: unknown) => [{ name: "Ida", list }];
+  expect(hasOtherForm(hold(items), hold(value))).toBe(isOther);
 });
 
 const [anna, ben, emil] = ["Anna", "Ben", "Emil"].map((name) => ({ name, price: 30 }));

@@ -213,6 +213,13 @@ const hasField = (entry: unknown, name: string, type: string) => {
 const toList = (value: object): unknown[] | null =>
   Object.keys(value).every(isOfEntry) ? Object.values(value) : null;
 
+/** What the entries hold under the name, be it a list, as of the things that were ordered, or an address. */
+const partsUnder = (name: string, entries: unknown[]): unknown[] =>
+  entries.flatMap((entry) => {
+    const part = Object(entry)[name] as unknown;
+    return isRecord(part) ? (toList(part) ?? [part]) : [];
+  });
+
 /** Whether it is a list of several entries, whatever these hold. */
 export const hasSeveral = (stored: string): boolean => {
   const value = open(stored);
@@ -245,10 +252,11 @@ export function hasOtherForm(former: unknown, value: unknown): boolean {
     ([name, field], place) =>
       field !== null &&
       typeof field !== "boolean" &&
-      present.some(
-        (entry) =>
-          !hasField(entry, name, typeof field) &&
-          (name in Object(entry) || !getsLater(entry, place)),
-      ),
+      (hasOtherForm(partsUnder(name, entries), partsUnder(name, present)) ||
+        present.some(
+          (entry) =>
+            !hasField(entry, name, typeof field) &&
+            (name in Object(entry) || !getsLater(entry, place)),
+        )),
   );
 }
