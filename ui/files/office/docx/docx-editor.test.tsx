@@ -360,6 +360,37 @@ test("a pasted line keeps its bold words, and is taken back also when it was the
   await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
 });
 
+test("underlined words, callouts and dividers are saved as the page shows them", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const data = documentOf({ paragraph: { sourceId: "1", text: "Rent" } });
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={15} filePath="looks.docx" />);
+  await page.getByText("Rent").click();
+  await userEvent.keyboard("{Control>}au{/Control}");
+  await button("Insert Horizontal Divider").click();
+  await button("Insert Callout Container").click();
+  await userEvent.keyboard("Note");
+  await button("Save").click();
+  const line = expect.objectContaining({ style: "single" });
+  const box = { top: line, bottom: line, left: line, right: line };
+  await expect
+    .poll(() => written)
+    .toMatchObject(
+      documentOf(
+        { paragraph: { sourceId: "1", children: [{ text: "Rent", underline: true }] } },
+        { paragraph: { border: box, children: [{ text: "Note" }] } },
+        { paragraph: { border: { bottom: line }, text: "" } },
+      ),
+    );
+});
+
 test("a clause that is cut and pasted stays the same one, and what is typed before it or in its old place is new", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();

@@ -149,6 +149,8 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     if (key === "s") void session.save();
     else if (key === "z") travel(event.shiftKey ? redo : undo);
     else if (key === "y") travel(redo);
+    // Chromium on Linux underlines nothing by itself.
+    else if (key === "u") format("underline");
     else return;
     event.preventDefault();
     event.stopPropagation();

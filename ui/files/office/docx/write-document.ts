@@ -84,10 +84,17 @@ function writeCell(cell: TableCell, area?: HTMLElement): TableCell {
   return { ...cell, children };
 }
 
+/** What the page shows around a callout and as a divider is printed, too. */
+const line = { style: "single", color: "auto", size: 4, space: 4 };
+const box = { top: line, bottom: line, left: line, right: line };
+
 function writeBlock(block: DocxBlock, areas: Areas): DocumentBlock {
   if (block.kind === "other") return block.raw;
-  if (block.kind === "divider") return { paragraph: { text: "" } };
-  if (block.kind !== "table") return { paragraph: writeParagraph(block, areas.get(block.id)) };
+  if (block.kind === "divider") return { paragraph: { text: "", border: { bottom: line } } };
+  if (block.kind !== "table") {
+    const paragraph = writeParagraph(block, areas.get(block.id));
+    return { paragraph: block.kind === "callout" ? { ...paragraph, border: box } : paragraph };
+  }
   const rows = block.table.rows.map((record, row) => ({
     ...record,
     cells: record.cells.map((cell, col) => writeCell(cell, areas.get(cellId(block, row, col)))),
