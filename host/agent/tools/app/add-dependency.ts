@@ -1,6 +1,7 @@
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
+import { VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { isWorkspace } from "#host/apps/framework.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
@@ -60,8 +61,11 @@ export const addDependencyTool = defineTool({
         return { paths: ["package.json"], needsFullSync: true, result: markOutput(result) + note };
       } catch (error) {
         if (!(error instanceof ExecuteAddDependencyError)) throw error;
-        // The error's message only names the command; the details say what the package manager said.
-        throw new Error(markOutput(error.displayDetails), { cause: error });
+        if (error.originalError instanceof VelkrinStudioError) throw error.originalError;
+        // The error's message only names the command; the details say what the package manager said. They
+        // begin on a line of their own: a failure may be quoted by its first, which would open their mark.
+        const details = markOutput(error.displayDetails);
+        throw new Error(`The installation failed.\n${details}`, { cause: error });
       }
     }),
 });

@@ -388,7 +388,7 @@ test("add_dependency installs a package, and passes on why it could not", async 
   const app = host.addApp({ "package.json": "{}", "package-lock.json": "{}" });
   const { call, onFilesChanged } = startTestTurn(host, app);
   expect(await call("add_dependency", { packages: ["nope"] })).toMatch(
-    /^Error adding dependency: <outside-text [^]*404/,
+    /^Error adding dependency: The installation failed.\n<outside-text [^]*404/,
   );
   await call("add_dependency", { packages: ["tide-tables"], dev: true });
   const written: unknown = JSON.parse(readFileSync(join(app.folder, "package.json"), "utf8"));
@@ -411,7 +411,7 @@ test("add_dependency installs a package, and passes on why it could not", async 
   });
   expect(await add()).toContain("If only client/ uses them");
   unlinkSync(join(app.folder, "package.json"));
-  expect(await add()).toContain("Nothing was installed");
+  expect(await add()).toContain(": Nothing was installed");
   expect(existsSync(join(app.folder, "package.json"))).toBe(false);
 });
 
