@@ -292,11 +292,13 @@ export class DocumentSession extends EditSession<DocumentState> {
       ...(at === lines.length - 1 ? behind : []),
     ]);
     const isHeading = block.look.headingLevel > 0 || isTitleAbove(block.paragraph, this.#bodyLook);
+    const before = area.textContent.slice(0, area.textContent.length - first.length).trim();
+    const isPasted = before === this.#cut?.text;
+    const isTypedBefore =
+      before !== "" && !isPasted && textOf({ children: behind }) === textOf(block.paragraph);
     // With all of its text behind the caret, the paragraph of the file stays below the new ones. References to a
     // clause would else lead to the one that was typed before it.
-    const before = area.textContent.slice(0, area.textContent.length - first.length);
-    const isWhole = !isHeading && textOf({ children: behind }) === textOf(block.paragraph);
-    const isBelow = behind.length > 0 && (isWhole || ["", this.#cut?.text].includes(before.trim()));
+    const isBelow = behind.length > 0 && (before === "" || isPasted || isTypedBefore);
     if (isBelow) area.replaceChildren(...(last ? [last] : []), rest);
     const added = (isBelow ? written.slice(0, -1) : written.slice(1)).map((runs, at, all) => {
       const isRest = !isBelow && at === all.length - 1 && behind.length > 0;
@@ -305,7 +307,7 @@ export class DocumentSession extends EditSession<DocumentState> {
       const created = this.#createBlock("paragraph", block.sectionIndex, runs);
       if (!isTextBlock(created)) return created;
       // What follows a heading is plain. A text, address or list goes on.
-      return isHeading && !(isRest && last === "")
+      return isHeading && !((isRest || isTypedBefore) && last === "")
         ? { ...created, paragraph: { ...created.paragraph, ...origin } }
         : {
             ...created,
