@@ -7,6 +7,7 @@ test.each([
   [["«", "الاسم", "»", " ضيف"], "فهد الشهري ضيف", ["", "فهد الشهري", "", " ضيف"]],
   [["Miete:", " 500 €"], "Pacht: 600 €", ["Pacht:", " 600 €"]],
   [["Miete", " 500 €"], "Miete 500 € netto", ["Miete", " 500 € netto"]],
+  [["We let it.", " No fires."], " No fires.", ["", " No fires."]],
   [["5", "geheim"], "7geheim", ["7", "geheim"]],
 ])("the runs %j share %j", (runs, text, expected) => {
   const owners = findOwners(runs, text, ["geheim"]);

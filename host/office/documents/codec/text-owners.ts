@@ -18,7 +18,7 @@ export function findOwners(
     string[],
     string[],
   ];
-  const changes = joinAdditions(
+  const changes = joinChanges(
     diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
       { value: after, added: true, removed: false },
     ],
@@ -53,7 +53,7 @@ export function findDeletions(oldText: string, newText: string): Deletion[] {
     string[],
     string[],
   ];
-  const changes = diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [];
+  const changes = joinChanges(diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? []);
   let at = 0;
   return changes.flatMap(({ value, added, removed }, index) => {
     let from = at;
@@ -80,9 +80,10 @@ type Change = { value: string[]; added: boolean; removed: boolean };
 
 /**
  * Where "Ann" becomes "Ann Lee", the blank after it may count as the old one, and "Lee" as a new word
- * behind that. What can as well stand right after the changed words belongs to them.
+ * behind that. What can as well stand right after the changed words belongs to them. So does the rest of a sentence that
+ * is deleted: one of its blanks may count as the one behind it.
  */
-function joinAdditions(changes: Change[]): Change[] {
+function joinChanges(changes: Change[]): Change[] {
   const joined: Change[] = [];
   for (const change of changes) {
     const [former, kept] = joined.slice(-2);
@@ -90,18 +91,13 @@ function joinAdditions(changes: Change[]): Change[] {
     const rest = change.value.length - (kept?.value.length ?? 0);
     const canMove =
       isKept &&
-      (former?.added || former?.removed) &&
-      change.added &&
+      (change.added ? former?.added || former?.removed : change.removed && former?.removed) &&
       rest > 0 &&
       kept.value.every((word, index) => word === change.value[rest + index]);
-    if (canMove)
-      joined.splice(
-        -1,
-        1,
-        { ...change, value: [...kept.value, ...change.value.slice(0, rest)] },
-        kept,
-      );
-    else joined.push(change);
+    const moved = canMove ? [...kept.value, ...change.value.slice(0, rest)] : [];
+    if (!canMove) joined.push(change);
+    else if (change.added) joined.splice(-1, 1, { ...change, value: moved }, kept);
+    else joined.splice(-2, 2, { ...change, value: [...former!.value, ...moved] }, kept);
   }
   return joined;
 }

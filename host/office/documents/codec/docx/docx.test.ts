@@ -87,6 +87,7 @@ test.each(["comments", "footnotes"])("deleted paragraphs take their %s along", a
 test.each([
   { text: "No pets.", notes: ["tachyon"] },
   { text: "No fires.", notes: ["Fin"] },
+  { text: " No fires.", notes: ["Fin"] },
   { text: "No dogs. No fires.", notes: ["tachyon", "Fin"] },
   { text: "", notes: [] },
 ])('of "No pets. No fires.", "$text" keeps the notes $notes', async ({ text, notes }) => {
@@ -105,6 +106,28 @@ test.each([
       .join("")
       .match(/tachyon|Fin/g) ?? [],
   ).toEqual(notes);
+});
+
+test("a new line at the end of a page stands before its break, and the rest of a line can become a heading", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const look = '<w:rPr><w:sz w:val="18"/></w:rPr>';
+  const text = (own: string) => `<w:r>${look}<w:t xml:space="preserve">${own}</w:t></w:r>`;
+  const line = `<w:body><w:p>${text("Rent. Term")}<w:r><w:br w:type="page"/></w:r></w:p>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", line);
+  const tree = await parseOfficeDocument(pack(parts));
+  const [first] = paragraphsOf(tree);
+  first!.children = ["Rent."];
+  const { sourceId } = first!;
+  const added = [{ restOf: sourceId, heading: "Heading2" }, { follows: sourceId }];
+  for (const [at, own] of added.entries())
+    tree.sections[0]!.children!.splice(at + 1, 0, {
+      paragraph: { ...own, children: [at === 0 ? " Term" : "One year"] },
+    });
+  const written = partsOf(await generateOfficeDocument(tree))["word/document.xml"]!;
+  const shown = written.matchAll(/(?<=<w:)(?:p|sz|br)\b|(?<=<w:t\b[^>]*>)[^<]+/g);
+  expect(Array.from(shown, ([each]) => each).join(" ")).toMatch(
+    /^p sz Rent\. p  Term p sz One year br p /,
+  );
 });
 
 test("a style can make a list, and a paragraph of that style can leave it", async () => {

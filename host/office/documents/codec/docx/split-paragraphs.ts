@@ -1,6 +1,6 @@
 import type { DocumentSection, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { child } from "../xml-reader.ts";
-import { replaceInside } from "../xml-writer.ts";
+import { outerXml, replaceInside } from "../xml-writer.ts";
 import type { ParsedDocument } from "./read-document.ts";
 import { paragraphBreak, replaceText, runsOf } from "./write-runs.ts";
 
@@ -30,6 +30,33 @@ function cutAtBreaks(markup: string): string[] {
 /** What has a name or a remark stays so when a new paragraph is begun before it. */
 const marksBeforeBreak = new RegExp(`^((?:<[^<>]+/>)+)(${paragraphBreak}+)`);
 
+const breakAtEnd = /type="(?:page|column)"[^>]*>(?!.*<\w+:t\b)/s;
+
+function endsPage(like: string, document: ParsedDocument): boolean {
+  const { element, node } = document.modelOf<Paragraph>({ like }) ?? {};
+  return element !== undefined && !node?.hasObjects && breakAtEnd.test(outerXml(element));
+}
+
+/**
+ * The paragraph of the file that each one is a part of. A new line below the last one of a page belongs before the page
+ * break, which stands behind the text there.
+ */
+function findWholes(paragraphs: Paragraph[], document: ParsedDocument): Map<Paragraph, string> {
+  const wholes = new Map<Paragraph, string>();
+  let last: string | undefined;
+  for (const paragraph of paragraphs) {
+    const { sourceId, restOf = sourceId, follows } = paragraph;
+    const endsSamePage =
+      last !== undefined &&
+      follows === last &&
+      runsOf(paragraph).every(({ link }) => !link) &&
+      endsPage(last, document);
+    last = restOf ?? (endsSamePage ? last : undefined);
+    if (last !== undefined) wholes.set(paragraph, last);
+  }
+  return wholes;
+}
+
 /**
  * What the parts of each split paragraph hold. It is edited as one text with breaks, so that links, notes and
  * pictures stay beside their words.
@@ -42,8 +69,10 @@ export function writeSplitParagraphs(
     .flatMap(({ children }) => children ?? [])
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
   const contents = new Map<Paragraph, string>();
-  for (const [like, parts] of Map.groupBy(paragraphs, (each) => each.restOf ?? each.sourceId)) {
-    const origin = parts.some(({ restOf }) => restOf) && document.modelOf<Paragraph>({ like });
+  const wholes = findWholes(paragraphs, document);
+  for (const [like, parts] of Map.groupBy(wholes.keys(), (each) => wholes.get(each)!)) {
+    const isSplit = parts.some(({ sourceId }) => !sourceId);
+    const origin = isSplit && document.modelOf<Paragraph>({ like });
     if (!origin) continue;
     const joined = parts.flatMap((part) => part.joined ?? []);
     const { element } = document.joinTo(origin, joined);

@@ -100,11 +100,16 @@ export function writeParagraph(
   sectPr = "",
 ): string {
   const taken = document.takeParagraph(paragraph);
-  const isNewHeading = taken && paragraph.heading && !taken.node.heading;
-  const origin = isNewHeading ? withoutFonts(taken) : taken;
+  const former = taken ?? document.modelOf<Paragraph>({ like: paragraph.restOf });
+  const isNewHeading = former && paragraph.heading && !former.node.heading;
+  const origin =
+    taken && isNewHeading
+      ? { ...taken, element: parseXml(withoutFonts(outerXml(taken.element))) }
+      : taken;
   const oldSection = child(origin?.element, "pPr", "sectPr");
   const oldSectPr = oldSection ? outerXml(oldSection) : "";
-  const split = document.splitParagraphs.get(paragraph);
+  const part = document.splitParagraphs.get(paragraph);
+  const split = part && isNewHeading ? withoutFonts(part) : part;
   if (!split && origin && sectPr === oldSectPr && isSameData(paragraph, origin.node))
     return outerXml(origin.element);
 
@@ -168,10 +173,7 @@ export function writeParagraph(
 }
 
 /** As for word processors, a new heading has the font and the size of its style. */
-const withoutFonts = ({ element, node }: Origin<Paragraph>): Origin<Paragraph> => ({
-  element: parseXml(outerXml(element).replaceAll(/<w:(?:rFonts|sz|szCs)\b[^>]*\/>/g, "")),
-  node,
-});
+const withoutFonts = (markup: string) => markup.replaceAll(/<w:(?:rFonts|sz|szCs)\b[^>]*\/>/g, "");
 
 /** The properties of the paragraph before, without its page break and what somebody has changed there. */
 function lookToFollow(paragraph: Paragraph, document: ParsedDocument) {
