@@ -144,12 +144,13 @@ export function bodyOf(blocks: DocxBlock[]): Paragraph {
   return { ...(style && { style }), ...(spacing && { spacing }), ...(children && { children }) };
 }
 
-const sizeOf = ({ children = [] }: Paragraph) =>
-  children.find((run): run is Run => typeof run === "object" && run.text.trim() !== "")?.size ?? 11;
+const sizeOf = ({ children = [] }: Paragraph, usual = 11) =>
+  children.find((run): run is Run => typeof run === "object" && run.text.trim() !== "")?.size ??
+  usual;
 
 /** Many people only write a title larger, and the page shows no sizes. */
 export const isTitleAbove = (paragraph: Paragraph, body: Paragraph): boolean =>
-  paragraph.isTitle ?? sizeOf(paragraph) > 1.2 * sizeOf(body);
+  paragraph.isTitle ?? sizeOf(paragraph, 0) > 1.2 * sizeOf(body);
 
 /** What stands before the paragraphs of numbered lists, as a number where the page writes it so by itself. */
 export function itemNumbersOf(

@@ -5,7 +5,7 @@ import type { DocumentBlock, Run } from "#bridge/shared/office/document-tree.ts"
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
-import { bodyOf, itemNumbersOf, readBlocks } from "./blocks.ts";
+import { bodyOf, isTitleAbove, itemNumbersOf, readBlocks } from "./blocks.ts";
 import DocxEditor from "./docx-editor.tsx";
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -226,6 +226,11 @@ test.each([
       .toEqual(documentOf(title, city, halls, { table: { rows } }, body));
   },
 );
+
+test("an empty line among small text is no title", () => {
+  const body = { children: [{ text: "Terms", size: 8 }] };
+  expect(isTitleAbove({ children: [{ text: "" }] }, body)).toBe(false);
+});
 
 test("the body of a letter is not its small print", () => {
   const line = (length: number, size: number) => ({

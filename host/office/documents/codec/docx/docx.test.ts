@@ -120,7 +120,7 @@ test("a new line at the end of a page stands before its break, and the rest of a
   const { sourceId } = first!;
   const added = [{ restOf: sourceId, heading: "Heading2" }, { follows: sourceId }];
   for (const [at, own] of added.entries())
-    tree.sections[0]!.children!.splice(at + 1, 0, {
+    tree.sections[0]!.children.splice(at + 1, 0, {
       paragraph: { ...own, children: [at === 0 ? " Term" : "One year"] },
     });
   const written = partsOf(await generateOfficeDocument(tree))["word/document.xml"]!;
