@@ -210,9 +210,13 @@ test.each([
     await userEvent.keyboard("{End}{Enter}Riyadh{Enter}Halls");
     await page.getByRole("combobox", { name: "Paragraph style" }).click();
     await page.getByRole("option", { name: "Heading 2" }).click();
+    await page.getByText("Halls").click();
+    await userEvent.keyboard("{End}{Enter}Both");
     await button("Insert Table").click();
     await button("Save").click();
-    const city = { paragraph: { ...look, children: [{ text: "Riyadh", size: 16 }] } };
+    const [city, both] = ["Riyadh", "Both"].map((text) => ({
+      paragraph: { ...look, children: [{ text, size: 16 }] },
+    }));
     const halls = { paragraph: { heading: "Heading2", children: [{ text: "Halls" }] } };
     const inCell = { style: "Letter", spacing: { before: 0, after: 0 } };
     const cellOf = (text: string) => ({
@@ -223,7 +227,7 @@ test.each([
     }));
     await expect
       .poll(() => written)
-      .toEqual(documentOf(title, city, halls, { table: { rows } }, body));
+      .toEqual(documentOf(title, city!, halls, both!, { table: { rows } }, body));
   },
 );
 

@@ -293,9 +293,9 @@ export class DocumentSession extends EditSession<DocumentState> {
     ]);
     const isHeading = block.look.headingLevel > 0 || isTitleAbove(block.paragraph, this.#bodyLook);
     const before = area.textContent.slice(0, area.textContent.length - first.length).trim();
+    const moved = textOf({ children: behind });
     const isPasted = before === this.#cut?.text;
-    const isTypedBefore =
-      before !== "" && !isPasted && textOf({ children: behind }) === textOf(block.paragraph);
+    const isTypedBefore = before && moved && !isPasted && moved === textOf(block.paragraph);
     // With all of its text behind the caret, the paragraph of the file stays below the new ones. References to a
     // clause would else lead to the one that was typed before it.
     const isBelow = behind.length > 0 && (before === "" || isPasted || isTypedBefore);
