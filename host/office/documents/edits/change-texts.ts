@@ -79,7 +79,7 @@ function changeBlocks(
           { paragraph: items.add(each, createParagraph(old.paragraph, each, models, items)) },
         ];
       taken.add(each.from);
-      const paragraph = items.add(each, writeParagraph(old.paragraph, each));
+      const paragraph = items.add(each, items.withDepth(each, writeParagraph(old.paragraph, each)));
       return [paragraph === old.paragraph ? old : { paragraph }];
     });
     changed.push(...(written ?? neighbours));

@@ -199,6 +199,13 @@ test("a heading that gets another name makes none of its line in the table of co
   expect(text).toBe("Rules ... 1\n\n# Rules");
 });
 
+test("a clause that is written anew has the depths of its new text", async () => {
+  const file = await fileOf("0 Price", "1 Monthly", "0 End", "1 By mail");
+  const replace = "2. Notice\n  1. In writing\n    1. by mail\n  2. In time\n3. End";
+  const { text } = await change(file, { find: "2. End\n  1. By mail", replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(replace);
+});
+
 test("the points of a new clause are counted below its heading", async () => {
   const file = await fileOf("# Price", "1 Monthly", "1 In euros", "# End", "1 By mail");
   const quote = "  2. In euros <!-- number: 1.2 -->";

@@ -71,6 +71,23 @@ export class WrittenItems {
     return paragraph;
   }
 
+  /** An old item as deep as it is written now: its words may stand in another point of a clause that is written anew. */
+  withDepth(
+    { numbering: written, isOtherList }: ChangedParagraph,
+    paragraph: Paragraph,
+  ): Paragraph {
+    const { numbering } = paragraph;
+    const isKnown = this.#changes.some(
+      ({ from, quotedDepth }) => quotedDepth === (this.#paragraphs[from]?.numbering?.level ?? 0),
+    );
+    const isInList = numbering && numbering.reference === this.#last?.numbering.reference;
+    if (!written || !isKnown || !isInList || isOtherList) return paragraph;
+    const { level = 0 } = this.placeOf(written);
+    return level === (numbering.level ?? 0)
+      ? paragraph
+      : { ...paragraph, numbering: { ...numbering, level } };
+  }
+
   /** Without a level for the first item, and without a list for one that begins another. */
   placeOf(written: Numbering): { level?: number; list?: Numbering } {
     if (!this.#last) return {};
