@@ -53,28 +53,30 @@ function isEntry(grid: Grid, { row, col }: CellPosition, list: CellRange): boole
   );
 }
 
+/** Whether a range begins in these rows, and reads these columns. */
+const beginsIn = (range: CellRange, [first, end]: Span, cols: Span) =>
+  range.minRow >= first && range.minRow < end && range.minCol <= cols[1] && range.maxCol >= cols[0];
+
 /**
  * Whether something else begins with these rows, such as the list of the next month, or the deposit in =SUM(E2:E5)-E6.
  * Then they are no free ones.
  */
-const haveOwnMeaning = (workbook: Workbook, index: number, [first, end]: Span, cols: Span) =>
-  workbook.some(({ grid }, sheet) =>
+function haveOwnMeaning(workbook: Workbook, index: number, rows: Span, cols: Span): boolean {
+  const nameOf = (sheet: number) => workbook[sheet]?.name.toLowerCase();
+  return workbook.some(({ grid }, sheet) =>
     grid.some(
       (cells, row) =>
-        !(sheet === index && row >= first && row < end) &&
+        !(sheet === index && row >= rows[0] && row < rows[1]) &&
         formulasOfRow(cells).some(({ references }) =>
           references.some(
             ({ sheet: name, range }) =>
-              (name ?? workbook[sheet]?.name)?.toLowerCase() ===
-                workbook[index]?.name.toLowerCase() &&
-              range.minRow >= first &&
-              range.minRow < end &&
-              range.minCol <= cols[1] &&
-              range.maxCol >= cols[0],
+              (name?.toLowerCase() ?? nameOf(sheet)) === nameOf(index) &&
+              beginsIn(range, rows, cols),
           ),
         ),
     ),
   );
+}
 
 /**
  * People write the next entry into the free row above a total, which would leave it out, and nobody would see that. As
@@ -99,10 +101,14 @@ export function findGrownLists(workbook: Workbook, index: number, before: Grid):
       const own = { row: at + place, col };
       // What the total has left out so far stays so.
       const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own, list));
-      const isFilled = inList.some((each) => cellAt(grid, { ...own, col: each }).text !== "");
-      return isFree && isFilled && !cells.some(({ text }) => isTotalLabel(text));
+      const texts = cells.slice(cols[0], cols[1] + 1).map(({ text }) => text);
+      return isFree && texts.some((text) => text !== "") && !texts.some(isTotalLabel);
     });
-    if (areEntries && !haveOwnMeaning(old, index, [at, end], cols))
+    // Where a deposit is moved there, the total goes on to subtract it.
+    const isCounted = findInputs(formulaIn(cellAt(grid, total))).references.some(
+      ({ sheet, range }) => sheet === null && beginsIn(range, [at, end], cols),
+    );
+    if (areEntries && !isCounted && !haveOwnMeaning(old, index, [at, end], cols))
       moves.push({ axis: "row", at, count: 0, joins: "before", grown: { rows: end - at, cols } });
   }
 

@@ -178,7 +178,7 @@ function pasteCut(session: Session, { isCut, ...copied }: CopiedCells): boolean 
   const moved = moveCells(workbook, taken, sheet, origin);
   // One undo takes back the whole move: after half of it, the cells would be in neither place.
   if (taken.leftBehind === present) session.travel(undo);
-  session.commit(moved);
+  session.updateGrid(sheet.grid, () => moved);
   const end = { row: copied.cells.length - 1, col: (copied.cells[0]?.length ?? 1) - 1 };
   const pasted = rangeBetween(origin, { row: origin.row + end.row, col: origin.col + end.col });
   const leftBehind = { workbook: session.workbook, sheetId: sheet.id };

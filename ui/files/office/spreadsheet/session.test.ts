@@ -305,6 +305,26 @@ test.each<[string, string[][], [string, string], number]>([
   expect(session.values[5]?.[1]).toBe(expected);
 });
 
+test("a total takes in an entry that is moved there, and goes on to subtract a deposit", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  for (const [row, text] of ["Cost", "5", "", "", "=SUM(A2:A2)-A7", "7", "1"].entries())
+    session.setText({ row, col: 0 }, text);
+  for (const [from, to] of [
+    [5, 2],
+    [6, 3],
+  ]) {
+    session.select({ row: from!, col: 0 });
+    cut(session);
+    session.select({ row: to!, col: 0 });
+    await paste(session);
+  }
+  expect(session.values[4]?.[0]).toBe(11);
+});
+
 test("of two lists side by side, each total takes in its own entries, also below one without a price", () => {
   const session = openCosts();
   addSheet(session);
