@@ -443,6 +443,32 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
     );
 });
 
+test("a changed clause that is pasted before another one stays the same, too", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const pets = { paragraph: { sourceId: "2", text: "Pets" } };
+  const data = documentOf({ paragraph: { sourceId: "1", text: "Rent: 500" } }, pets);
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={16} filePath="before.docx" />);
+  await page.getByText("Rent: 500").click();
+  await userEvent.keyboard("{End}0{Control>}a{/Control}");
+  await userEvent.cut();
+  await userEvent.keyboard("{Backspace}");
+  await page.getByText("Pets").click();
+  await userEvent.keyboard("{Home}");
+  await userEvent.paste();
+  await userEvent.keyboard("{Enter}");
+  await button("Save").click();
+  const rent = { paragraph: { sourceId: "1", children: [{ text: "Rent: 5000" }] } };
+  await expect.poll(() => written).toEqual(documentOf(rent, pets));
+});
+
 test("Backspace and Delete join paragraphs of the file, and take an empty line away", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();

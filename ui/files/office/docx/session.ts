@@ -201,27 +201,34 @@ export class DocumentSession extends EditSession<DocumentState> {
     else this.set({ history: commit(history, { ...next, before: this.#caret }) });
   }
 
+  #blocksAfter(areaId: string, inputType: string): DocxBlock[] {
+    const { blocks } = this;
+    const block = blocks.find(({ id }) => id === areaId);
+    const text = this.#shownIn(areaId);
+    const { sourceId, hasObjects } = block && isTextBlock(block) ? block.paragraph : {};
+    if (inputType === "deleteByCut" && !text && sourceId && !hasObjects) {
+      const before = this.present.contents.get(areaId) ?? this.#originals.get(areaId);
+      this.#cut = { text: before?.textContent?.trim() ?? "", sourceId, areaId };
+    }
+    return this.#withMoved(blocks, block, text);
+  }
+
+  #shownIn(areaId: string): string {
+    return this.areas.get(areaId)?.textContent.trim() ?? "";
+  }
+
   /**
    * A paragraph of the file that is cut and pasted stays the same one, with its notes and its name, whatever is typed
    * into it later, and whatever is typed in its old place.
    */
-  #blocksAfter(areaId: string, inputType: string): DocxBlock[] {
-    const { blocks } = this;
-    const shownIn = (id: string) => this.areas.get(id)?.textContent.trim();
-    const block = blocks.find(({ id }) => id === areaId);
-    if (!block || !isTextBlock(block) || block.paragraph.hasObjects) return blocks;
+  #withMoved(blocks: DocxBlock[], block: DocxBlock | undefined, text: string): DocxBlock[] {
+    if (!text || text !== this.#cut?.text || !block || !isTextBlock(block)) return blocks;
     const { follows: _follows, ...paragraph } = block.paragraph;
-    const text = shownIn(areaId);
-    if (inputType === "deleteByCut" && !text && paragraph.sourceId) {
-      const before = this.present.contents.get(areaId) ?? this.#originals.get(areaId);
-      const { sourceId } = paragraph;
-      this.#cut = { text: before?.textContent?.trim() ?? "", sourceId, areaId };
-    }
-    if (!text || text !== this.#cut?.text || paragraph.restOf) return blocks;
-    const { sourceId } = this.#cut;
+    if (paragraph.hasObjects || paragraph.restOf) return blocks;
+    const { sourceId, areaId } = this.#cut;
     const old = blocks.find((each) => isTextBlock(each) && each.paragraph.sourceId === sourceId);
     // It was pasted before, or the cut was taken back.
-    if (old && (old.id !== this.#cut.areaId || shownIn(old.id) === text)) return blocks;
+    if (old && (old.id !== areaId || this.#shownIn(old.id) === text)) return blocks;
     return blocks.map((each) => {
       if (each === block) return { ...block, paragraph: { ...paragraph, sourceId } };
       return each === old && isTextBlock(each)
@@ -293,9 +300,10 @@ export class DocumentSession extends EditSession<DocumentState> {
     ]);
     const isHeading = block.look.headingLevel > 0 || isTitleAbove(block.paragraph, this.#bodyLook);
     const before = area.textContent.slice(0, area.textContent.length - first.length).trim();
-    const moved = textOf({ children: behind });
+    const behindText = textOf({ children: behind });
     const isPasted = before === this.#cut?.text;
-    const isTypedBefore = before && moved && !isPasted && moved === textOf(block.paragraph);
+    const isTypedBefore =
+      before && behindText && !isPasted && behindText === textOf(block.paragraph);
     // With all of its text behind the caret, the paragraph of the file stays below the new ones. References to a
     // clause would else lead to the one that was typed before it.
     const isBelow = behind.length > 0 && (before === "" || isPasted || isTypedBefore);
@@ -320,7 +328,9 @@ export class DocumentSession extends EditSession<DocumentState> {
       path: last ? [0, last.length] : [0],
     };
     const blocks = this.blocks.toSpliced(isBelow ? index : index + 1, 0, ...added);
-    this.#commit(blocks, after, this.#contentsWith(id));
+    // Who pastes a clause before another one presses Enter behind it.
+    const moved = isPasted && isBelow ? this.#withMoved(blocks, added[0], before) : blocks;
+    this.#commit(moved, after, this.#contentsWith(id));
   }
 
   /** Joins a paragraph with the one before or after it. Returns whether it did. */
