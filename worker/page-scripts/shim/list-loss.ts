@@ -135,11 +135,11 @@ export function lacksOne(former: string, value: string): boolean {
   return gone !== undefined && parts.every((part) => gone.includes(part));
 }
 
-/** Without photos, of which nobody can read a word. What is gone comes first. */
+/** Without photos, of which nobody can read a word. What is gone comes first, then names, then amounts and codes. */
 export function listTexts(stored: string, value: string): string {
-  const gone = findLost(stored, value);
-  return [...new Set([...gone, ...textsIn(stored)])]
-    .filter((text) => !String(text).startsWith("data:"))
+  const all = [...findLost(stored, value), ...textsIn(stored), ...entriesIn(stored)];
+  return [...new Set(all)]
+    .filter((one) => /^(?!data:|true$|false$|null$)/.test(`${one}`))
     .join(", ");
 }
 

@@ -355,8 +355,7 @@ export const preview: Translation<typeof english> = {
     linkLedNowhere:
       "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
     entriesGone: "Algunos de tus datos han desaparecido o han cambiado",
-    entriesKept:
-      "El código de la aplicación ha cambiado desde que los introdujiste. Puedes recuperarlos.",
+    entriesKept: "Se reemplazaron después de que los introdujeras. Puedes recuperarlos.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:

@@ -353,7 +353,7 @@ export const preview: Translation<typeof english> = {
     linkLedNowhere:
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
     entriesGone: "Alguns dos seus registros sumiram ou mudaram",
-    entriesKept: "O código do aplicativo mudou depois que você os inseriu. Você pode recuperá-los.",
+    entriesKept: "Eles foram substituídos depois que você os inseriu. Você pode recuperá-los.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",
