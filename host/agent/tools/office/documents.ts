@@ -1,4 +1,6 @@
 import { z } from "zod";
+import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import {
   buildDocxFromToolInput,
   describeUnshownText,
@@ -30,10 +32,25 @@ const format: OfficeFormat<DocumentInput & WithValues, DocumentChange> = {
     const { changeDocument } = await import("#host/office/documents/edits/document.ts");
     const { tree, replaced } = changeDocument(await parseOfficeFile("docx", bytes), changes);
     const written = await generateOfficeDocument({ ...tree, isSealed });
-    return { bytes: written, replaced, movesPlaces: false };
+    const lost = await findLostNotes(tree, written);
+    return { bytes: written, replaced: [...replaced, ...lost], movesPlaces: false };
   },
   usesPlace: () => false,
 };
+
+const notesOf = ({ margins = [] }: DocumentTree): string[] =>
+  margins
+    .filter(({ kind }) => kind === "footnote" || kind === "endnote")
+    .map(({ children }) => officeTextLines(children).join(" ").trim())
+    .filter(Boolean);
+
+/** A note goes with its sentence, also where a model has written that anew in another place. */
+async function findLostNotes(tree: DocumentTree, written: Uint8Array): Promise<string[]> {
+  const notes = notesOf(tree);
+  if (notes.length === 0) return [];
+  const left = new Set(notesOf(await parseOfficeFile("docx", written)));
+  return notes.filter((note) => !left.has(note)).map((note) => `Footnote that is gone: ${note}`);
+}
 
 const content = z.union([z.string(), z.array(anyRecord)]).optional();
 const sections = z.array(z.union([anyRecord, z.string()])).optional();

@@ -480,6 +480,16 @@ test.each([
   expect(await call("edit_document", { filename: "a.docx", changes: [change] })).toMatch(refusal);
 });
 
+test("the model hears which footnotes go with a sentence", async () => {
+  const { call, put } = open();
+  put("a.docx", await readForeignFile("contract.docx"));
+  const edit = (find: string, replace: string) =>
+    call("edit_document", { filename: "a.docx", changes: [{ find, replace }] });
+  expect(await edit("30. September", "31. Oktober")).not.toContain("gone");
+  const sentence = "**Er verlängert sich um je ein weiteres Jahr.**";
+  expect(await edit(sentence, "")).toContain("Footnote that is gone: Kündigung bis 31. Oktober.");
+});
+
 test.each(["attachments:", ""])(
   "an attached file is read by the name of the prompt after %j, and changed in the project",
   async (prefix) => {
