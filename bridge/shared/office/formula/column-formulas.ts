@@ -225,7 +225,7 @@ function readsBehind(grid: Grid, { row, col }: CellPosition, step: number): bool
 }
 
 /** Whether a cell is a balance: it adds something of its row to the one behind it, or all rows up to its own. */
-function isBalanceAt(grid: Grid, at: CellPosition, step: number): boolean {
+export function isBalanceAt(grid: Grid, at: CellPosition, step: number): boolean {
   const cell = cellAt(grid, at);
   const addsAll = ({ sheet, range }: SheetRange) =>
     sheet === null && range.minRow < at.row && range.maxRow === at.row;
@@ -243,15 +243,24 @@ export const isClosingRow = (grid: Grid, row: number): boolean =>
     return cell.text === `=${cellAddress(last)}` && isBalanceAt(grid, last, 1);
   });
 
+/** Whether the next balance goes on from this cell. */
+function isContinued(grid: Grid, { row, col }: CellPosition, step: number): boolean {
+  const next = { row: nextFilled(grid, row, [col], step) ?? -1, col };
+  return readsBehind(grid, next, step) && isBalanceAt(grid, next, step);
+}
+
 /** Whether the balances of a cash book begin with this row, and it is no entry: the opening balance has none before. */
 export const isOpeningRow = (grid: Grid, row: number, step: number): boolean =>
-  (grid[row] ?? []).some((cell, col) => {
-    const next = { row: nextFilled(grid, row, [col], step) ?? -1, col };
-    const isEntry = columnsRead(formulaIn(cell), row).length > 0;
-    return (
-      cell.text !== "" && !isEntry && readsBehind(grid, next, step) && isBalanceAt(grid, next, step)
-    );
-  });
+  (grid[row] ?? []).some(
+    (cell, col) =>
+      cell.text !== "" &&
+      columnsRead(formulaIn(cell), row).length === 0 &&
+      isContinued(grid, { row, col }, step),
+  );
+
+/** Whether a cell is the first balance of a cash book, with or without an entry. */
+export const isFirstBalance = (grid: Grid, at: CellPosition): boolean =>
+  !readsBehind(grid, at, 1) && isContinued(grid, at, 1);
 
 /**
  * The balances and running numbers of rows that have changed places, which go on from row to row as they did before.

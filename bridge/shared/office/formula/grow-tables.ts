@@ -2,6 +2,7 @@
 import { isTotalLabel } from "../total-label.ts";
 import { type CellRange, parseCellAddress, positionsIn, rangeBetween } from "./addresses.ts";
 import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
+import { carryNewBalances } from "./carry-balances.ts";
 import { isOfColumn } from "./column-formulas.ts";
 import { findGrownLists } from "./grow-lists.ts";
 import { moveWorkbook } from "./move-workbook.ts";
@@ -75,8 +76,9 @@ export function growTables(
       maxRow: end - 1,
     });
   }, computed);
-  return findGrownLists(withTables.workbook, index, before).reduce(
+  const grown = findGrownLists(withTables.workbook, index, before).reduce(
     (current, move) => moveWorkbook(current, index, move, move.at - 1),
     withTables,
   );
+  return carryNewBalances(grown, index, before);
 }

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { sheetOf, textsOf } from "../test-support/sheets.ts";
+import { growTables } from "./grow-tables.ts";
 import { moveWorkbook } from "./move-workbook.ts";
-import { openWorkbook } from "./recalculate.ts";
+import { type ComputedWorkbook, computeWorkbook, openWorkbook } from "./recalculate.ts";
 import { placeCells } from "./sheet.ts";
 import { valueToText } from "./values.ts";
 
@@ -138,4 +139,32 @@ test.each([1, 2, 3])("the balances of a table go on through a new entry in row %
   const [sheet] = moveWorkbook(book, 0, { axis: "row", at, count: 1 }, at).workbook;
   const balances = textsOf(sheet!.grid, 5, 2).map(([, text]) => text);
   expect(balances).toEqual(["Balance", "=A2", "=B2+A3", "=B3+A4", "=B4+A5"]);
+});
+
+test("the next month begins with the last balance of a month, whatever happens to its rows", () => {
+  const book = (first: string) => [
+    ["In", "Balance"],
+    ["", first],
+    ["2", "=B2+A3"],
+    ["3", "=B3+A4"],
+  ];
+  const months = [
+    sheetOf([...book("100"), ["=SUM(A3:A4)"]], "May"),
+    sheetOf([["June"], ...book("=May!B4").slice(1)], "June"),
+    sheetOf(book("=May!$B$4").slice(0, 2), "July"),
+    // Elsewhere it may be the balance of that day.
+    sheetOf([["Picnic"], ["=May!B4"]], "Overview"),
+  ];
+  const firsts = ({ workbook }: ComputedWorkbook) =>
+    workbook.slice(1).map(({ grid }) => grid[1]?.map(({ text }) => text).join(""));
+  const insert = { axis: "row", at: 4, count: 1 } as const;
+  const inserted = moveWorkbook(openWorkbook(months), 0, insert, 3);
+  const may = inserted.workbook[0]!;
+  const receipt = ["5", "=B4+A5"].map((text, col) => ({ row: 4, col, cell: { text } }));
+  const typed = { ...may, grid: placeCells(may.grid, receipt) };
+  const edited = computeWorkbook(inserted.workbook.with(0, typed), inserted);
+  const added = growTables(edited, 0, may.grid);
+  expect(firsts(added)).toEqual(["=May!B5", "=May!$B$5", "=May!B4"]);
+  const deleted = moveWorkbook(added, 0, { ...insert, count: -1 }, 3);
+  expect(firsts(deleted)).toEqual(["=May!B4", "=May!$B$4", "=May!B4"]);
 });

@@ -17,6 +17,7 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
+import { carryNewBalances, carryWithoutRow } from "./carry-balances.ts";
 import { continueColumn, joinBalances, withoutRow } from "./column-formulas.ts";
 import {
   blankCell,
@@ -136,10 +137,12 @@ function joinBesideDeleted(
   { axis, at, count }: SheetMove,
 ): ComputedWorkbook {
   const sheet = computed.workbook[index];
-  const cells = sheet && axis === "row" && count === -1 ? withoutRow(sheet.grid, at) : [];
-  if (!sheet || cells.length === 0) return computed;
+  if (!sheet || axis !== "row" || count !== -1) return computed;
+  const carried = carryWithoutRow(computed, index, at);
+  const cells = withoutRow(sheet.grid, at);
+  if (cells.length === 0) return carried;
   const joined = { ...sheet, grid: placeCells(sheet.grid, cells) };
-  return computeWorkbook(computed.workbook.with(index, joined), computed);
+  return computeWorkbook(carried.workbook.with(index, joined), carried);
 }
 
 /**
@@ -244,5 +247,8 @@ export function moveWorkbook(
       readsUnknown ||
       references.some(({ sheet, range }) => isWhole(range) && isMovedSheet(sheet, own)),
   );
-  return recompute(moved, earlier, affected);
+  const result = recompute(moved, earlier, affected);
+  if (move.axis === "col" || move.count !== 1) return result;
+  // In a table, the new row has its balance already.
+  return carryNewBalances(result, index, result.workbook[index]?.grid.with(move.at, []) ?? []);
 }

@@ -1,0 +1,111 @@
+// Each month of a cash book may have a sheet of its own, which begins with the last balance of the month before.
+import type { SheetRange } from "./addresses.ts";
+import { formulasOfRow } from "./affected-cells.ts";
+import { changeReferences, isFormula } from "./cell-values.ts";
+import { isBalanceAt, isFirstBalance, nextFilled } from "./column-formulas.ts";
+import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
+import { rangeOf, rewriteReferences, sheetOfPrefix } from "./references.ts";
+import { cellAt, type Grid, placeCells, type SheetCell, sheetIndexes } from "./sheet.ts";
+
+/** The last balance of a column was in one row, and is in another. */
+interface MovedBalance {
+  col: number;
+  from: number;
+  to: number;
+}
+
+/** The headings that a sheet has in common with another one; empty for a row with less than two texts. */
+const headingsIn = (row: readonly SheetCell[] = []): string => {
+  const texts = row.map(({ text }) => text.trim());
+  return texts.filter(Boolean).length > 1 ? texts.join("\t").trimEnd() : "";
+};
+
+/** Other sheets begin with the balance where it is now. What else reads it may mean that of its day, and stays. */
+function follow(
+  computed: ComputedWorkbook,
+  index: number,
+  moved: readonly MovedBalance[],
+): ComputedWorkbook {
+  const { workbook } = computed;
+  const indexes = sheetIndexes(workbook);
+  const findMoved = ({ sheet, range }: SheetRange) =>
+    sheet !== null && indexes.get(sheet.toLowerCase()) === index
+      ? moved.find(
+          ({ col, from }) =>
+            [range.minRow, range.maxRow].every((row) => row === from) &&
+            [range.minCol, range.maxCol].every((each) => each === col),
+        )
+      : undefined;
+  const change = (formula: string) =>
+    rewriteReferences(formula, (reference) => {
+      const sheet = sheetOfPrefix(reference.prefix);
+      const balance = findMoved({ sheet, range: rangeOf(reference) });
+      const { row } = reference.from;
+      if (!balance || !row) return reference;
+      const from = { ...reference.from, row: { ...row, at: balance.to } };
+      return { prefix: reference.prefix, from };
+    });
+  const headings = new Set(workbook[index]?.grid.map(headingsIn));
+  // A month that has no entry yet is known by its headings. Under them, a copy reads the same row.
+  const isNextMonth = (grid: Grid, row: number, from: number) => {
+    const above = headingsIn(grid[row - 1]);
+    return above !== "" && row !== from && headings.has(above);
+  };
+  const followed = workbook.map((sheet) => {
+    const cells = sheet.grid.flatMap((entry, row) =>
+      formulasOfRow(entry).flatMap(({ col, references }) => {
+        const balance = references.map(findMoved).find((each) => each !== undefined);
+        const begins =
+          balance &&
+          (isFirstBalance(sheet.grid, { row, col }) || isNextMonth(sheet.grid, row, balance.from));
+        const cell = cellAt(sheet.grid, { row, col });
+        return begins ? { row, col, cell: changeReferences(cell, change) } : [];
+      }),
+    );
+    return cells.length > 0 ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet;
+  });
+  const isSame = followed.every((sheet, position) => sheet === workbook[position]);
+  return isSame ? computed : computeWorkbook(followed, computed);
+}
+
+/**
+ * After a late receipt, the months after go on from the new last balance: else it would be missing in all of them, and
+ * nobody would see that. `before` are the cells of the sheet before the edit.
+ */
+export function carryNewBalances(
+  computed: ComputedWorkbook,
+  index: number,
+  before: Grid,
+): ComputedWorkbook {
+  const grid = computed.workbook[index]?.grid ?? [];
+  const wasEmpty = (row: number, col: number) => cellAt(before, { row, col }).text === "";
+  const moved = grid.flatMap((entry, row) =>
+    entry === before[row]
+      ? []
+      : entry.flatMap((cell, col): MovedBalance[] => {
+          if (!isFormula(cell) || !wasEmpty(row, col) || !isBalanceAt(grid, { row, col }, 1))
+            return [];
+          const next = nextFilled(grid, row, [col], 1);
+          if (next !== undefined && isBalanceAt(grid, { row: next, col }, 1)) return [];
+          let from = nextFilled(grid, row, [col], -1);
+          while (from !== undefined && wasEmpty(from, col))
+            from = nextFilled(grid, from, [col], -1);
+          return from === undefined ? [] : [{ col, from, to: row }];
+        }),
+  );
+  return moved.length > 0 ? follow(computed, index, moved) : computed;
+}
+
+/** Before the last entry of a month is deleted, the next one goes on from the entry before: else it would be an error. */
+export function carryWithoutRow(
+  computed: ComputedWorkbook,
+  index: number,
+  row: number,
+): ComputedWorkbook {
+  const grid = computed.workbook[index]?.grid ?? [];
+  const moved = (grid[row] ?? []).flatMap((_, col): MovedBalance[] => {
+    const to = isBalanceAt(grid, { row, col }, 1) ? nextFilled(grid, row, [col], -1) : undefined;
+    return to === undefined ? [] : [{ col, from: row, to }];
+  });
+  return moved.length > 0 ? follow(computed, index, moved) : computed;
+}
