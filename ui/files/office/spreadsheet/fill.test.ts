@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { createGrid } from "#bridge/shared/office/formula/sheet.ts";
+import { createGrid, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
-import { fillSeriesCell } from "./fill.ts";
+import { fillRangeCells, fillSeriesCell } from "./fill.ts";
 
 /** As in LibreOffice, but for the second one. */
 test.each([
@@ -48,4 +48,11 @@ test.each([
   const inFile = texts.map((text) => ({ text }));
   for (const cells of [sources, inFile])
     expect([1, 2, 3].map((step) => fillSeriesCell(cells, step, "row").text)).toEqual(expected);
+});
+
+test("balances go on from row to row, also where the first of all was selected with the next", () => {
+  const cells = ["=A1", "=B1+A2"].map((text, row) => ({ row, col: 1, cell: { text } }));
+  const source = { minRow: 0, maxRow: 1, minCol: 1, maxCol: 1 };
+  const filled = fillRangeCells(source, { ...source, maxRow: 4 }, placeCells([], cells));
+  expect(filled.map(({ cell }) => cell.text)).toEqual(["=B2+A3", "=B3+A4", "=B4+A5"]);
 });

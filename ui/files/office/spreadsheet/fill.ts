@@ -6,6 +6,7 @@ import {
 import {
   blankCell,
   cellAt,
+  formulaIn,
   type Grid,
   type PlacedCell,
   type SheetCell,
@@ -18,6 +19,7 @@ import {
   shiftCell,
   shownText,
 } from "#bridge/shared/office/formula/cell-values.ts";
+import { readsCell } from "#bridge/shared/office/formula/references.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { addMonths, dateOf } from "#bridge/shared/office/formula/functions/dates.ts";
 
@@ -119,7 +121,13 @@ export function extendFillRange(source: CellRange, pointer: CellPosition): CellR
 }
 
 export function fillRangeCells(source: CellRange, target: CellRange, grid: Grid): PlacedCell[] {
-  const cellsIn = (range: CellRange) => positionsIn(range).map((at) => cellAt(grid, at));
+  const cellsIn = (range: CellRange) => {
+    const places = positionsIn(range);
+    const [before, last] = places.slice(-2);
+    // Each balance goes on from the one before, also where the first of all was selected with it.
+    const goesOn = before && last && readsCell(formulaIn(cellAt(grid, last)), before);
+    return (goesOn ? [last] : places).map((at) => cellAt(grid, at));
+  };
   if (target.maxRow > source.maxRow)
     return positionsIn({ ...target, minRow: source.maxRow + 1 }).map(({ row, col }) => {
       const series = cellsIn({ ...source, minCol: col, maxCol: col });
