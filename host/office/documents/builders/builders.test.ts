@@ -529,17 +529,19 @@ describe("workbooks", () => {
     expect(cells.flatMap(({ formula }, at) => (formula ? at : []))).toEqual(summed);
   });
 
-  test("a total that was asked for also adds up what is not calculated here", () => {
+  test("a total that was asked for also adds up what is not calculated here, or not filled in yet", () => {
     const rows = [
-      ["Rent", "=FOO(5)", 3],
-      ["Food", 7, "3 or 4"],
+      ["Rent", "=FOO(5)", 3, null],
+      ["Food", 7, "3 or 4", ""],
     ];
-    const sheets = [{ headers: ["Item", "Cost", "Pieces"], rows, totals: ["Cost", "Pieces"] }];
+    const headers = ["Item", "Cost", "Pieces", "Paid"];
+    const sheets = [{ headers, rows, totals: headers.slice(1) }];
     const cells = buildXlsxFromToolInput({ sheets }).worksheets[0]!.rows.at(-1)!.cells;
     expect(cells.map(({ formula, value }) => formula ?? value)).toEqual([
       "Total",
       "SUM(B2:B3)",
       "",
+      "SUM(D2:D3)",
     ]);
     expect(cells[1]?.value).toBeNull();
   });

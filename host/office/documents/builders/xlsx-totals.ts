@@ -19,10 +19,11 @@ export function findTotals(headers: string[], rows: TypedValue[][], totals: unkn
       rows.flatMap((row) => row[at] ?? []),
     ),
   );
-  // What was asked for also adds up the results that only the next program has.
+  // What was asked for also adds up the results that only the next program has, and what is still to be filled in.
   const isNamed = ({ header, cells }: Column) =>
     textsOf(totals).some(isSameHeading(header)) &&
-    cells.some((cell) => typeof cell.value === "number" || isOpenFormula(cell)) &&
+    (cells.some((cell) => typeof cell.value === "number" || isOpenFormula(cell)) ||
+      cells.every(({ value }) => value === null || value === "")) &&
     !cells.some(isLooseText);
   const surelyAdds = (column: Column) =>
     column.numbers.length > 0 &&
