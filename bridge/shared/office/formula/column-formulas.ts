@@ -1,3 +1,4 @@
+import { regionAround } from "../sheets/region.ts";
 import { isTotalLabel } from "../total-label.ts";
 import {
   cellAddress,
@@ -183,13 +184,19 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
   const known = new Set([typed.col]);
   return entry.flatMap((cell, col) => {
+    if (cell.text !== "") return [];
     const besideAt = (distance: number) => ({ row: row + distance, col });
-    const isBeside = [-1, 1].some((distance) => isFormula(cellAt(grid, besideAt(distance))));
-    if (cell.text !== "" || !isBeside) return [];
-    // A year that is typed above a list is a heading.
-    if (nextFilled(grid, row, [col], -1) === undefined) return [];
     const nextTo = (at: number, step: number) => nextFilled(grid, at, [col], step) ?? Infinity;
     const [above, below] = [nextTo(row, -1), nextTo(row, 1)];
+    const isBeside = (at: number) => {
+      if (!isFormula(cellAt(grid, { row: at, col }))) return false;
+      if (Math.abs(at - row) === 1) return true;
+      // The name of a month may stand between them, or an entry without an amount.
+      const { minRow, maxRow } = regionAround(grid, { row: at, col });
+      return row >= minRow - 1 && row <= maxRow + 1;
+    };
+    // A year that is typed above a list is a heading.
+    if (above === Infinity || ![above, below].some(isBeside)) return [];
     const further = [nextTo(above, -1), nextTo(below, 1), nextTo(nextTo(below, 1), 1)];
     const others = [above, below, ...further].map((at) => copyTo(row, grid, { row: at, col }));
     // Of two entries in a cash book, the first goes on from no other.

@@ -96,7 +96,7 @@ export function findGrownLists(workbook: Workbook, index: number, before: Grid):
     const inList = Array.from({ length: cols[1] - cols[0] + 1 }, (_, place) => cols[0] + place);
     const end = (nextFilled(grid, total.row, inList, -1) ?? -1) + 1;
     const isKnown = moves.some(({ at: row, grown }) => row === at && grown?.cols[0] === cols[0]);
-    if (isKnown || end <= at || grid[end - 1] === before[end - 1]) return;
+    if (isKnown || end <= at) return;
     const areEntries = grid.slice(at, end).every((cells, place) => {
       const own = { row: at + place, col };
       // What the total has left out so far stays so.

@@ -298,9 +298,11 @@ export function sortByColumn(session: Session, col: number, direction: 1 | -1): 
   const grid = sortRows(session.grid, rows, order);
   const sorted = { order, cols: rows.cols };
   const sort = { axis: "row", at: rows.from, count: 0, sorted } as const;
-  session.commit(
-    session.workbook.map((sheet) =>
-      sheet === session.sheet ? { ...sheet, grid, moves: [...(sheet.moves ?? []), sort] } : sheet,
+  const { id } = session.sheet;
+  // An entry without an amount may have stood below those that are added up, and another is there now.
+  session.updateGrid(grid, (edited) =>
+    edited.map((sheet) =>
+      sheet.id === id ? { ...sheet, moves: [...(sheet.moves ?? []), sort] } : sheet,
     ),
   );
   // Behind an empty column may be another table, or notes on the entries that have moved.

@@ -305,6 +305,26 @@ test.each<[string, string[][], [string, string], number]>([
   expect(session.values[5]?.[1]).toBe(expected);
 });
 
+test("an entry without an amount keeps none below it out of the total and the balance, also when sorted", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["Text", "In", "Balance"],
+    ["a", "1", "=B2"],
+    ["b", "2", "=C2+B3"],
+    ["c"],
+    ["d"],
+    ["Sum", "=SUM(B2:B3)", "=C3"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.setText({ row: 4, col: 1 }, "8");
+  expect(session.values[5]?.slice(1, 3)).toEqual([11, 11]);
+  session.select({ row: 1, col: 1 });
+  sortByColumn(session, 0, -1);
+  expect(session.values[5]?.slice(1, 3)).toEqual([11, 11]);
+});
+
 test("a total takes in an entry that is moved there, and goes on to subtract a deposit", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
