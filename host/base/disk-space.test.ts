@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, statfsSync, statSync } from "node:fs";
+import { mkdtempSync, rmSync, statfsSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -6,7 +6,7 @@ import { keepReserve } from "./disk-space.ts";
 
 vi.mock("node:fs", { spy: true });
 
-test("a full disk gets the room of the reserve, until the user has made enough for a new one", () => {
+test("a full disk gets the room of the reserve step by step, until the user has made enough for a new one", () => {
   const folder = mkdtempSync(join(tmpdir(), "reserve-"));
   const file = join(folder, "reserve");
   const disk = statfsSync(folder);
@@ -17,13 +17,14 @@ test("a full disk gets the room of the reserve, until the user has made enough f
   const keepWith = (freeMegabytes: number) => {
     const free = { bsize: 1024 ** 2, bavail: freeMegabytes };
     vi.mocked(statfsSync).mockReturnValue(Object.assign(disk, free));
-    return [keepReserve(folder, file), existsSync(file)];
+    return [keepReserve(folder, file), statSync(file).size / 1024 ** 2];
   };
 
-  expect(keepWith(1000)).toEqual([true, true]);
-  const size = statSync(file).size / 1024 ** 2;
-  expect(keepWith(30)).toEqual([true, true]);
-  expect(keepWith(0)).toEqual([false, false]);
-  expect(keepWith(size)).toEqual([false, false]);
-  expect(keepWith(1000)).toEqual([true, true]);
+  expect(keepWith(1000)).toEqual([true, 50]);
+  expect(keepWith(30)).toEqual([true, 50]);
+  expect(keepWith(0)).toEqual([false, 40]);
+  expect(keepWith(10)).toEqual([false, 40]);
+  for (const left of [30, 20, 10, 0, 0]) expect(keepWith(0)).toEqual([false, left]);
+  expect(keepWith(50)).toEqual([false, 0]);
+  expect(keepWith(1000)).toEqual([true, 50]);
 });

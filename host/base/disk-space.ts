@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { statfsSync, statSync, truncateSync, writeFileSync } from "node:fs";
 
 /** For the first files of every program that starts, and for what other programs save meanwhile. */
 const neededBytes = 20 * 1024 ** 2;
@@ -15,15 +15,18 @@ export const isDiskFull = (folder: string): boolean => freeBytes(folder) < neede
 
 /** For what the user goes on saving before he has deleted something: texts, mostly. */
 const reservedBytes = 50 * 1024 ** 2;
+/** Given free at a time: a large download that is tried again takes all that there is. */
+const stepBytes = reservedBytes / 5;
 
 /**
- * Keeps room on the disk of a folder by a file there, and gives it free once the disk is full. Returns false as long
- * as there is no room for the file.
+ * Keeps room on the disk of a folder by a file there, and gives it free step by step while the disk is full. Returns
+ * whether the file is whole.
  */
 export function keepReserve(folder: string, file: string): boolean {
   const free = freeBytes(folder);
-  if (free < neededBytes) rmSync(file, { force: true });
-  if (existsSync(file)) return true;
+  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  if (free < stepBytes && size > 0) truncateSync(file, Math.max(0, size - stepBytes));
+  else if (size === reservedBytes) return true;
   if (free < 2 * reservedBytes) return false;
   // Some disks store zeros without taking room for them.
   writeFileSync(file, randomBytes(reservedBytes));

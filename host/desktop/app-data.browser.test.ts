@@ -1,12 +1,12 @@
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
-import { uniteAppData, storagePartitioning } from "./app-data.ts";
+import { hasLostAppData, uniteAppData, storagePartitioning } from "./app-data.ts";
 import { findBrowser } from "./browser-path.ts";
 import { startBrowser } from "./browser/browser-process.ts";
 import { hostRules, pageOrigin } from "./server/access.ts";
@@ -59,7 +59,7 @@ const appScript = `
       await (await file.getFile()).text()];
   }`;
 
-test("an app finds in the preview and in its windows what the preview stored in earlier versions", async () => {
+async function serveApp() {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
@@ -100,7 +100,11 @@ test("an app finds in the preview and in its windows what the preview stored in 
     await running.stop();
     return results;
   };
+  return { folder, program, profile, app, evaluate };
+}
 
+test("an app finds in the preview and in its windows what the preview stored in earlier versions", async () => {
+  const { folder, program, profile, app, evaluate } = await serveApp();
   // The app has created its guests in both, and the user has entered some in the window.
   await evaluate(
     "store()",
@@ -134,4 +138,17 @@ test("an app finds in the preview and in its windows what the preview stored in 
     "Bytes",
   ];
   expect(await evaluate("read()", "read()", [storagePartitioning])).toEqual([found, found]);
+});
+
+test("a browser that can't read what apps have stored begins anew, which is known once", async () => {
+  const { profile, evaluate } = await serveApp();
+  const save = async () => {
+    await evaluate("localStorage.orders = 1", "");
+    return hasLostAppData(profile);
+  };
+  expect([await save(), await save()]).toEqual([false, false]);
+  const database = join(profile, "Default", "Local Storage", "leveldb");
+  // As after a power failure.
+  writeFileSync(join(database, readFileSync(join(database, "CURRENT"), "utf8").trim()), "");
+  expect([await save(), await save()]).toEqual([true, false]);
 });

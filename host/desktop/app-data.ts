@@ -1,5 +1,12 @@
 import { once } from "node:events";
-import { appendFileSync, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
@@ -106,4 +113,18 @@ async function moveAppData(browser: Browser, { script, origins }: AppDataMove): 
   } finally {
     server.close();
   }
+}
+
+/**
+ * Whether the browser has deleted what all apps had stored, and begun anew. It does where it can't read that, as after a
+ * power failure, and where it could save nothing for some minutes. Then its files are counted from one again.
+ */
+export function hasLostAppData(profile: string): boolean {
+  const numberIn = (path: string) =>
+    Number.parseInt(existsSync(path) ? readFileSync(path, "utf8").replace("MANIFEST-", "") : "");
+  const number = numberIn(join(profile, "Default", "Local Storage", "leveldb", "CURRENT"));
+  const marker = join(profile, "app-data-number");
+  const last = numberIn(marker);
+  if (!Number.isNaN(number) && number !== last) writeFileSync(marker, `${number}`);
+  return number < last;
 }
