@@ -1,9 +1,9 @@
 import { isTotalLabel } from "../total-label.ts";
-import type { CellPosition, CellRange } from "./addresses.ts";
+import { type CellPosition, type CellRange, isInRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
 import { constantOf, isFormula, readTypedCell } from "./cell-values.ts";
-import { columnsRead, nextFilled } from "./column-formulas.ts";
-import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
+import { nextFilled } from "./column-formulas.ts";
+import { isOnlyResult, isTotalAt, type SheetMove, type Span } from "./moves.ts";
 import { formatKind } from "./number-formats.ts";
 import { findInputs } from "./references.ts";
 import { cellAt, formulaIn, type Grid, type SheetCell, type Workbook } from "./sheet.ts";
@@ -36,21 +36,20 @@ function measureOf({ text, style }: SheetCell): string {
 
 const hasFigure = (cell: SheetCell) => isFormula(cell) || typeof constantOf(cell) === "number";
 
-/** Whether a figure is one of a list, and not calculated from it, as taxes and averages are. */
-function isEntry(grid: Grid, { row, col }: CellPosition, list: CellRange): boolean {
+/** Whether a new figure above a total is one of the list that this adds up. */
+function isEntry(grid: Grid, row: number, total: CellPosition, list: CellRange): boolean {
+  const { col } = total;
   const cell = cellAt(grid, { row, col });
-  if (!isFormula(cell)) {
-    const measure = measureOf(cell);
-    const isLikeList = () =>
-      grid.slice(list.minRow, list.maxRow + 1).some((cells) => measureOf(cells[col]!) === measure);
-    return measure === "figure" || isLikeList();
-  }
-  const isOfColumn = ({ minRow, maxRow, minCol, maxCol }: CellRange) =>
-    minCol <= col && maxCol >= col && (minRow < maxRow || minRow > row);
-  return (
-    columnsRead(formulaIn(cell), row).length > 0 &&
-    !findInputs(formulaIn(cell)).references.some(({ range }) => isOfColumn(range))
+  const measure = measureOf(cell);
+  const isLikeList = () =>
+    grid.slice(list.minRow, list.maxRow + 1).some((cells) => measureOf(cells[col]!) === measure);
+  if (measure !== "figure" && !isLikeList()) return false;
+  if (!isFormula(cell)) return true;
+  const formula = formulaIn(cell);
+  const readsTotal = findInputs(formula).references.some(
+    ({ sheet, range }) => sheet === null && isInRange(range, total),
   );
+  return !readsTotal && !(isOnlyResult(formula) && listsOf(grid, { row, col }).length > 0);
 }
 
 /** Whether a range begins in these rows, and reads these columns. */
@@ -100,7 +99,7 @@ export function findGrownLists(workbook: Workbook, index: number, before: Grid):
     const areEntries = grid.slice(at, end).every((cells, place) => {
       const own = { row: at + place, col };
       // What the total has left out so far stays so.
-      const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own, list));
+      const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own.row, total, list));
       const texts = cells.slice(cols[0], cols[1] + 1).map(({ text }) => text);
       return isFree && texts.some((text) => text !== "") && !texts.some(isTotalLabel);
     });

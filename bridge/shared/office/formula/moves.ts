@@ -89,6 +89,9 @@ export function isTotalAt(formula: string, axis: SheetMove["axis"], at: number):
   return isTotal;
 }
 
+/** A sum of a list, or the largest of its figures, is no part of it, but a discount on that sum is. */
+export const isOnlyResult = (formula: string): boolean => /^=[^-+*/]+$/.test(formula);
+
 /**
  * Whether the range takes in what is inserted at its edge. One in the last line of a list that ends with
  * this line is a running total, and stays one. `own` is the place of the formula itself, which never reads itself.

@@ -541,6 +541,22 @@ test("the closing balance counts a new last row, and the model learns which cell
   expect(replaced).toEqual(['A1 of "Sum" is still =Cash!$C$3, from the row above the new one.']);
 });
 
+test("an entry that is written into a free row has its balance, and the total and the closing balance count it", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const formulas = ["A1", "B1+A2", "B2+A3"].map((formula, row) => [row, { formula }]);
+  const totals = [{ formula: "SUM(A1:A3)" }, { formula: "B3" }];
+  workbook.addWorksheet("Cash").addRows([...formulas, [], totals]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ cell: "A4", value: 5 }]);
+  const written = tree.worksheets[0]!.rows.slice(3).map(({ cells }) =>
+    cells.map(({ value }) => value),
+  );
+  expect(written).toEqual([
+    [5, 8],
+    [8, 8],
+  ]);
+});
+
 test("all rows of a table are replaced by new ones below its header, and none is left empty", async () => {
   const workbook = new ExcelJS.Workbook();
   const columns = [{ name: "Branch" }, { name: "Cost" }];

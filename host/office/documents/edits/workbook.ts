@@ -5,16 +5,19 @@ import {
   isInRange,
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { constantOf } from "#bridge/shared/office/formula/cell-values.ts";
+import { constantOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import {
   columnsRead,
   continueColumn,
+  formulasOfEntry,
   joinBalances,
+  withNewBalances,
 } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import {
+  isOnlyResult,
   isTotalAt,
   moveReference,
   moveSpan,
@@ -240,7 +243,11 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const { position, value } = step;
   const old = cellAt(sheet.grid, position);
   const written = changeCell(old, value, sheet, position, computed.workbook);
-  const placed = place(computed, index, [{ ...position, cell: written }]);
+  const isFigure =
+    old.text === "" && !isFormula(written) && typeof constantOf(written) === "number";
+  const formulas = isFigure ? formulasOfEntry(sheet.grid, position) : [];
+  const cells = [{ ...position, cell: written }, ...formulas];
+  const placed = withGrid(computed, index, withNewBalances(sheet.grid, cells));
   return { ...placed, workbook: followCurrency(placed.workbook, index, sheet.grid, [position]) };
 }
 
@@ -374,9 +381,12 @@ function rowIn({ grid }: SheetModel, row: number): number {
   throw new Error(`There is no row ${row}.`);
 }
 
-function place({ workbook, values }: ComputedWorkbook, index: number, cells: PlacedCell[]) {
+const place = (computed: ComputedWorkbook, index: number, cells: PlacedCell[]) =>
+  withGrid(computed, index, placeCells(computed.workbook[index]?.grid ?? [], cells));
+
+function withGrid({ workbook, values }: ComputedWorkbook, index: number, grid: Grid) {
   const edited = workbook.map((sheet, position) =>
-    position === index ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet,
+    position === index ? { ...sheet, grid } : sheet,
   );
   const computed = computeWorkbook(edited, { workbook, values });
   return growTables(computed, index, workbook[index]?.grid ?? []);
@@ -425,11 +435,10 @@ function insertRow(
   const like = isFirst ? row : rowIn(sheet, row);
   const names = namesOf(computed.workbook);
   const own = { sheet: sheet.loadedName ?? "", row };
-  // A sum of the list is no part of it, but a discount on that sum is.
   const isTotal = cells.some((value) => {
     if (typeof value !== "string" || !isFormulaText(value)) return false;
     const formula = (names && withoutNames(toFileFormula(value), names, own)) ?? value;
-    return /^=[^-+*/]+$/.test(formula) && isTotalAt(formula, "row", row);
+    return isOnlyResult(formula) && isTotalAt(formula, "row", row);
   });
   const joins = isTotal ? "none" : isFirst ? undefined : "before";
   const model = isFirst ? row : above;

@@ -269,6 +269,20 @@ test("without its format, a date is shown as the number that is saved", () => {
   expect(session.cell).toMatchObject({ text: "46112", style: { numberFormat: undefined } });
 });
 
+test.each([
+  ["50%", "=SUM(B2:B3)*A4", 18],
+  ["Two", "=2*3", 18],
+  ["As before", "=B3", 19],
+])("a total takes in %s %s, which is calculated in the free row above it", (label, text, sum) => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [["", "Cost"], ["", "5"], ["", "7"], [], [], ["", "=SUM(B2:B3)"]];
+  for (const [row, texts] of [...rows, [label, text]].entries())
+    for (const [col, each] of texts.entries())
+      session.setText({ row: row === 6 ? 3 : row, col }, each);
+  expect(session.values[5]?.[1]).toBe(sum);
+});
+
 test("a total takes in what is written into the free rows above it", () => {
   const session = openCosts();
   addSheet(session);
@@ -285,7 +299,8 @@ test("a total takes in what is written into the free rows above it", () => {
 test.each<[string, string[][], [string, string], number]>([
   ["a deposit that it subtracts", [["=SUM(B2:B3)-B4"]], ["Paid", "2"], 10],
   ["the first entry of the next month", [["=SUM(B2:B3)"], ["=SUM(B4:B5)"]], ["June", "2"], 12],
-  ["a tax on it", [["=SUM(B2:B3)"]], ["50%", "=SUM(B2:B3)*A4"], 12],
+  ["its average", [["=SUM(B2:B3)"]], ["Average", "=AVERAGE(B2:B3)"], 12],
+  ["a part of it", [["=SUM(B2:B3)"]], ["Half", "=B6*50%"], 12],
   ["a rate", [["=SUM(B2:B3)"]], ["Tax", "50%"], 12],
   ["a day", [["=SUM(B2:B3)"]], ["Due", "12/31/2026"], 12],
 ])("a total leaves out %s in the free row above it", (_, totals, entry, expected) => {
