@@ -33,9 +33,10 @@ test("the parts of a workspace are given what they don't find in their own folde
     ".env.local": "URL=a\nVITE_TITLE=b\nNODE_ENV=test\n",
   });
   const own = { URL: "a", VITE_TITLE: "b" };
-  expect(await readServerVariables(folder)).toEqual({ TURBO_ENV_MODE: "loose", ...own });
+  const readGiven = async () => (await readServerVariables(folder)).given;
+  expect(await readGiven()).toEqual({ TURBO_ENV_MODE: "loose", ...own });
   writeFileSync(join(folder, "vite.config.ts"), "");
-  expect(await readServerVariables(folder)).toEqual({});
+  expect(await readGiven()).toEqual({});
 });
 
 test("a stranger's file with endless variables keeps nothing waiting", async () => {

@@ -140,11 +140,23 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
 }
 
+export interface ServerVariables {
+  /** What `.env.local` holds for a server that does not read it. */
+  given: NodeJS.Dict<string>;
+  /** What the app's files hold, whoever reads them. */
+  stored: EnvVar[];
+}
+
+export const readServerVariables = async (appPath: string): Promise<ServerVariables> => ({
+  given: await readGivenVariables(appPath),
+  stored: await readDotenvFiles(appPath),
+});
+
 /**
- * What `.env.local` holds for a server that does not read it. Without these the server would lack what the user
- * has set, and stay on the database of its `.env` while it is shown, or tested, with another one.
+ * Without these the server would lack what the user has set, and stay on the database of its `.env` while it is
+ * shown, or tested, with another one.
  */
-export async function readServerVariables(appPath: string): Promise<NodeJS.Dict<string>> {
+async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>> {
   const isPart = await runsPart(appPath);
   if (!isPart && (await readsEnvLocal(appPath))) return {};
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);

@@ -41,8 +41,6 @@ export type TellRunningApp = (change: {
   appId: number;
   changedPaths?: string[];
   fullSync?: boolean;
-  /** `.env.local` has lost some: a server takes over new values by itself, but keeps what is gone. */
-  hasLostVariables?: boolean;
 }) => void;
 
 export interface RunFence {

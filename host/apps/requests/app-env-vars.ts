@@ -52,8 +52,7 @@ export function registerAppEnvVarHandlers(tellRunningApp: TellRunningApp): void 
         }));
         await rewriteEnvLocal(folder, (text) => written.reduce(applyChange, text ?? ""));
       });
-      const hasLostVariables = changes.some(({ from, to }) => from && from !== to?.key);
-      tellRunningApp({ appId, changedPaths: [".env.local"], hasLostVariables });
+      tellRunningApp({ appId, changedPaths: [".env.local"] });
     }),
   );
 }

@@ -123,7 +123,7 @@ export async function unlinkNeonProject(appId: number): Promise<string | undefin
       `The app's .env.local could not be changed, and may still hold the address of the database: ${errorMessage(error)}`,
   );
   updateApp(appId, noLink);
-  tellRunningApp({ appId, changedPaths: [envLocalName], hasLostVariables: true });
+  tellRunningApp({ appId, changedPaths: [envLocalName] });
   return warning;
 }
 
@@ -152,7 +152,7 @@ export async function setActiveNeonBranch(appId: number, branchId: string) {
       ...(branchType === "production" && { selectedDatabaseBranchType: null }),
     }),
   );
-  // A server that has read the file only at its start would go on to change the former data.
+  // The server would go on to change the former data.
   tellRunningApp({ appId, changedPaths: [envLocalName] });
   return warning;
 }

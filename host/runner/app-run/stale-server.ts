@@ -66,17 +66,18 @@ export function restartIfStale(appId: number): void {
     const isStale = run
       ? run.mode !== "cloud" &&
         !run.isStopping &&
-        (run.hasOldVariables ||
-          (await workInFolder(
-            appId,
-            "find-stale-server",
-            async (path) =>
-              !isDeepStrictEqual(run.variables, await readServerVariables(path)) ||
-              // A folder of files has got a server since, or has lost it by an undo.
-              (run.server && !isDeepStrictEqual(run.server, await findServer(path))) ||
-              (await runsOldPackages(run, path)) ||
-              runsOldCode(run, realpathSync(path), replaced),
-          )))
+        (await workInFolder(
+          appId,
+          "find-stale-server",
+          async (path) =>
+            // Next and Vite read theirs again by themselves, but what a server has made of them lives on, such as
+            // its connections to the former database. What is gone from the files stays with it, too.
+            !isDeepStrictEqual(run.variables, await readServerVariables(path)) ||
+            // A folder of files has got a server since, or has lost it by an undo.
+            (run.server && !isDeepStrictEqual(run.server, await findServer(path))) ||
+            (await runsOldPackages(run, path)) ||
+            runsOldCode(run, realpathSync(path), replaced),
+        ))
       : hasFailed(appRunController.getRunState(appId));
     if (isStale) await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
   };

@@ -5,6 +5,7 @@ import type { AppOutputEvent } from "#bridge/contracts/misc.ts";
 import { externalError } from "#bridge/shared/errors.ts";
 import { type AppRunUrl, noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import type { CodeLoads } from "#bridge/shared/preview-proxy.ts";
+import type { ServerVariables } from "#host/apps/env-file.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
 import type { Server } from "./serve-command.ts";
@@ -25,8 +26,7 @@ export interface AppStart {
   startCommand: string | null;
   /** Where the app's server listens, for one that does not print its address. */
   previewUrl: string | null;
-  /** Those of its `.env.local` that the server does not read itself. */
-  variables?: NodeJS.Dict<string>;
+  variables?: ServerVariables;
 }
 
 export interface PreviewProxy {
@@ -51,8 +51,6 @@ interface Run {
   isInstalled?: boolean;
   proxy?: PreviewProxy | undefined;
   isStopping?: boolean;
-  /** The server has variables that its app has lost since. */
-  hasOldVariables?: boolean;
   /** The recording of a test is restarting the app, and must not end with the old process. */
   recordingOwnedRestart?: boolean;
 }
@@ -75,8 +73,8 @@ export interface LocalRun extends Run {
   /** Another program has the port that we would give to the app. */
   readonly lacksOwnPort: boolean;
   readonly closed: Promise<void>;
-  /** What the server was given of `.env.local`. */
-  readonly variables?: NodeJS.Dict<string> | undefined;
+  /** Those with which the server has started. */
+  readonly variables?: ServerVariables | undefined;
   /** The versions of the packages with which the server has started. */
   packages?: Promise<Map<string, string>>;
   /** What the server has asked, until the user answers. */

@@ -423,18 +423,6 @@ test("Vite in one package is started again once git has replaced files of anothe
   expect(readPid()).toBe(restarted);
 });
 
-test("the server of a tool is started again once its app has lost a variable", async () => {
-  const tool = "node_modules/tool/server.cjs";
-  const files = { [tool]: smallServer("Hello"), ".env.local": "KEY=1\n" };
-  const startCommand = `node ${tool} $(cat port)`;
-  const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
-  await app.start();
-  const first = app.pid();
-  const change = { appId: app.appId, changes: [{ from: "KEY" }] };
-  await app.window.request(miscContracts.changeAppEnvVars, change);
-  await expect.poll(app.pid).not.toBe(first);
-});
-
 test("a server is started again once a package has another version, but not for one more package", async () => {
   const manifest = (dependencies: object) => JSON.stringify({ dependencies });
   const files = {
@@ -481,6 +469,26 @@ test("a plain server gets the variables of .env.local, also those that are set l
   await setUrl("test#3");
   await expect.poll(() => readEnv().URL).toBe("test#3");
 });
+
+const otherVariables = [
+  ["has another value", { key: "DATABASE_URL", value: "development" }],
+  ["is gone", undefined],
+] as const;
+
+test.each(otherVariables)(
+  "a server that reads .env.local itself is started again once a variable %s",
+  async (_, to) => {
+    const manifest = JSON.stringify({ dependencies: { next: "16" } });
+    const files = { "package.json": manifest, ".env.local": "DATABASE_URL=production\n" };
+    const startCommand = "node server.cjs $(cat port)";
+    const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+    await app.start();
+    const first = app.pid();
+    const changes = [{ from: "DATABASE_URL", to }];
+    await app.window.request(miscContracts.changeAppEnvVars, { appId: app.appId, changes });
+    await expect.poll(app.pid).not.toBe(first);
+  },
+);
 
 test("an app that an edit has broken runs again once that is mended", async () => {
   const app = addRunnableApp(host);

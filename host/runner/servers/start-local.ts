@@ -207,12 +207,13 @@ async function findRemedy(
 }
 
 function spawnServer(
-  { appId, appPath, variables = {} }: AppStart,
+  { appId, appPath, variables: ofApp }: AppStart,
   mode: LocalRun["mode"],
   dev: DevCommand,
   remedies: Remedies,
 ) {
   const shellLine = dev.lineFor(remedies);
+  const variables = ofApp?.given ?? {};
   if (mode === "docker") {
     const names = Object.keys(variables);
     const args = dockerRunArgs(appId, appPath, getAppPort(appId), shellLine, names);

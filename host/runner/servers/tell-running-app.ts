@@ -14,8 +14,6 @@ const log = createLogger("app_run");
 
 export const tellRunningApp: TellRunningApp = (change) => {
   scheduleCloudSandboxSync(change);
-  const run = runningApps.get(change.appId);
-  if (run?.isInstalled && change.hasLostVariables) run.hasOldVariables = true;
   void showChanges(change.appId, change.changedPaths);
 };
 
