@@ -107,12 +107,13 @@ test("what another program has written there keeps nobody in an old version", as
   app.commit({
     "page.txt": "two",
     "made.txt": "two",
+    "same.txt": "two",
     "log/a.txt": "two",
     ".gitignore": ".env\nlog",
   });
   await show(version);
   const written = { "page.txt": "dev", "made.txt": "dev", "log/a.txt": "dev" };
-  app.write({ ...written, "note.txt": "mine" });
+  app.write({ ...written, "same.txt": "two", "note.txt": "mine" });
   await leave();
   expect(kept.read()).toEqual(written);
   expect([

@@ -111,7 +111,7 @@ export async function gitLeaveVersion({
 }): Promise<void> {
   const keep = async (files: string[]) => {
     if ((await gitCurrentBranch({ path })) !== null) assertNothingInTheWay(files);
-    await keepFiles(files);
+    await keepFiles(await listUnlike(path, ref, files));
     await commitFiles(path, files, "Changed while it was shown", "--force");
     await runGitChecked(["update-ref", shownHead, "HEAD"], path, failure);
   };
@@ -173,14 +173,17 @@ async function findOverlookedEdits(path: string): Promise<Set<string>> {
   if (marked.length === 0) return new Set();
   // Marked files that are not there belong to a sparse checkout.
   const isThere = marked.filter((file) => existsSync(join(path, file)));
-  const stdin = isThere.map((file) => `${file}\n`).join("");
-  const { stdout: blobs } = await runGit(["hash-object", "--stdin-paths"], path, { stdin });
-  const present = new Map(
-    (await listFilesOf(path, "HEAD")).map(({ file, state }) => [file, state]),
-  );
-  const isEdited = (file: string, index: number) =>
-    !present.get(file)?.endsWith(` ${blobs.split("\n")[index]}`);
-  return new Set(isThere.filter(isEdited));
+  return new Set(await listUnlike(path, "HEAD", isThere));
+}
+
+/** Returns those files that hold something else than in the version. */
+async function listUnlike(path: string, version: string, files: string[]): Promise<string[]> {
+  const stdin = files.map((file) => `${file}\n`).join("");
+  // Git stops at a folder. What follows counts as other.
+  const { stdout } = await runGit(["hash-object", "--stdin-paths"], path, { stdin });
+  const blobs = stdout.split("\n");
+  const held = new Map((await listFilesOf(path, version)).map(({ file, state }) => [file, state]));
+  return files.filter((file, index) => !held.get(file)?.endsWith(` ${blobs[index]}`));
 }
 
 const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);
