@@ -140,6 +140,20 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
 }
 
+/** Also those of the parts of a workspace, or of a server in a folder of its own. */
+const variableFiles = "{,*/,*/*/}.env{,.development,.production}{,.local}";
+
+export async function readVariableFiles(appPath: string) {
+  const { glob } = await import("tinyglobby");
+  const ignore = ["**/node_modules/**", "**/.git/**"];
+  const options = { cwd: appPath, dot: true, expandDirectories: false, followSymbolicLinks: false };
+  const names = await glob(variableFiles, { ...options, ignore });
+  const read = (name: string) => readProjectText(appPath, name).catch(() => null);
+  return Promise.all(
+    names.toSorted().map(async (name) => ({ name, text: (await read(name)) ?? "" })),
+  );
+}
+
 export interface ServerVariables {
   /** What `.env.local` holds for a server that does not read it. */
   given: NodeJS.Dict<string>;
@@ -149,7 +163,7 @@ export interface ServerVariables {
 
 export const readServerVariables = async (appPath: string): Promise<ServerVariables> => ({
   given: await readGivenVariables(appPath),
-  stored: await readDotenvFiles(appPath),
+  stored: (await readVariableFiles(appPath)).flatMap(({ text }) => parseEnvFile(text)),
 });
 
 /**

@@ -16,6 +16,7 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import type { AppServices } from "#host/apps/services.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import { assertNoNeonProject, requireApp, supabaseProjectOf } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
 import { toStoredTokens } from "../oauth-relay.ts";
@@ -64,7 +65,7 @@ export function registerSupabaseHandlers({
   handle(supabaseContracts.setAppProject, async (_event, { appId, ...link }) => {
     // What changes in the files of an earlier version, which may be shown now, would stay with that.
     await returnToBranch(appId);
-    return changeLink(appId, "connect a Supabase project", async () => {
+    const result = await changeLink(appId, "connect a Supabase project", async () => {
       assertNoNeonProject(appId);
       const { projectId: supabaseProjectId, organizationSlug = null } = link;
       const app = requireApp(appId);
@@ -75,6 +76,9 @@ export function registerSupabaseHandlers({
       if (!supabaseProjectId) return {};
       return { warning: await describeDatabaseOfOther(project.appPath, supabaseProjectId) };
     });
+    // Its server would go on to change the former project.
+    tellRunningApp({ appId });
+    return result;
   });
   handle(supabaseContracts.unsetAppProject, (_event, { app: appId }) =>
     changeLink(appId, "disconnect this app's Supabase project", () => storeLink(appId, {})),

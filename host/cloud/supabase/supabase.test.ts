@@ -7,6 +7,7 @@ import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { tag } from "#host/chat/test-support/answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";
@@ -408,6 +409,16 @@ test("an app's pages work with the project that it is connected to", async () =>
   server.script(/api-keys/, () => new Response(null, { status: 503 }));
   await expect(connect(supabaseProjectUrl(project.id), other.id)).rejects.toThrow("503");
   expect(loadApp(app.id).supabaseProjectId).toBe(project.id);
+});
+
+test("a running server leaves the former project", async () => {
+  const [shop, trial] = [await supabase.addProject("Shop"), await supabase.addProject("Trial")];
+  const app = addRunnableApp(host, { "api/.env": `SUPABASE_URL=${supabaseProjectUrl(shop.id)}` });
+  await app.start();
+  const first = app.pid();
+  const link = { appId: app.appId, projectId: trial.id, organizationSlug };
+  await window.request(supabaseContracts.setAppProject, link);
+  await expect.poll(app.pid).not.toBe(first);
 });
 
 test("variables follow a copy of an app to another project, except those of other ones", async () => {

@@ -1,26 +1,11 @@
 // The variables in which imported apps often name their Supabase project, whatever they call them.
 import { inArray } from "drizzle-orm";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
-import { mapEnvText, parseEnvFile } from "#host/apps/env-file.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
+import { mapEnvText, parseEnvFile, readVariableFiles } from "#host/apps/env-file.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import type { TextChange } from "./change-files.ts";
 import { projectIdOfUrl, supabaseProjectUrl } from "./client.ts";
-
-/** Also those of the parts of a workspace, or of a server in a folder of its own. */
-const variableFiles = "{,*/,*/*/}.env{,.development,.production}{,.local}";
-
-async function readVariableFiles(appPath: string) {
-  const { glob } = await import("tinyglobby");
-  const ignore = ["**/node_modules/**", "**/.git/**"];
-  const options = { cwd: appPath, dot: true, expandDirectories: false, followSymbolicLinks: false };
-  const names = await glob(variableFiles, { ...options, ignore });
-  const read = (name: string) => readProjectText(appPath, name).catch(() => null);
-  return Promise.all(
-    names.toSorted().map(async (name) => ({ name, text: (await read(name)) ?? "" })),
-  );
-}
 
 /**
  * Returns the project that the variables name in the place of this one. Several are an arrangement of the
