@@ -1,7 +1,7 @@
 // Each month of a cash book may have a sheet of its own, which begins with the last balance of the month before.
-import type { SheetRange } from "./addresses.ts";
+import type { CellPosition, SheetRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { changeReferences, isFormula } from "./cell-values.ts";
+import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import { isBalanceAt, isFirstBalance, nextFilled } from "./column-formulas.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
 import { rangeOf, rewriteReferences, sheetOfPrefix } from "./references.ts";
@@ -20,17 +20,20 @@ const headingsIn = (row: readonly SheetCell[] = []): string => {
   return texts.filter(Boolean).length > 1 ? texts.join("\t").trimEnd() : "";
 };
 
-/** Other sheets begin with the balance where it is now. What else reads it may mean that of its day, and stays. */
+/**
+ * Where another sheet begins with the last balance, all that read it there mean the end of the month. Else the list may
+ * go on with the next month, and an overview reads the balance of that day.
+ */
 function follow(
   computed: ComputedWorkbook,
   index: number,
-  moved: readonly MovedBalance[],
+  balances: readonly MovedBalance[],
 ): ComputedWorkbook {
   const { workbook } = computed;
   const indexes = sheetIndexes(workbook);
   const findMoved = ({ sheet, range }: SheetRange) =>
     sheet !== null && indexes.get(sheet.toLowerCase()) === index
-      ? moved.find(
+      ? balances.find(
           ({ col, from }) =>
             [range.minRow, range.maxRow].every((row) => row === from) &&
             [range.minCol, range.maxCol].every((each) => each === col),
@@ -45,27 +48,38 @@ function follow(
       const from = { ...reference.from, row: { ...row, at: balance.to } };
       return { prefix: reference.prefix, from };
     });
-  const headings = new Set(workbook[index]?.grid.map(headingsIn));
-  // A month that has no entry yet is known by its headings. Under them, a copy reads the same row.
-  const isNextMonth = (grid: Grid, row: number, from: number) => {
-    const above = headingsIn(grid[row - 1]);
-    return above !== "" && row !== from && headings.has(above);
+  const own = workbook[index]?.grid ?? [];
+  const headings = new Set(own.map(headingsIn));
+  const isMonth = (grid: Grid, at: CellPosition) => {
+    const above = headingsIn(grid[at.row - 1]);
+    return isFirstBalance(grid, at) || (above !== "" && headings.has(above));
   };
-  const followed = workbook.map((sheet) => {
-    const cells = sheet.grid.flatMap((entry, row) =>
+  const readers = workbook.flatMap(({ grid }, sheet) =>
+    grid.flatMap((entry, row) =>
       formulasOfRow(entry).flatMap(({ col, references }) => {
-        const balance = references.map(findMoved).find((each) => each !== undefined);
-        const begins =
-          balance &&
-          (isFirstBalance(sheet.grid, { row, col }) || isNextMonth(sheet.grid, row, balance.from));
-        const cell = cellAt(sheet.grid, { row, col });
-        return begins ? { row, col, cell: changeReferences(cell, change) } : [];
+        const moved = references.map(findMoved).find((balance) => balance !== undefined);
+        if (!moved) return [];
+        const at = { row, col };
+        const cell = cellAt(grid, at);
+        // A copy of the list reads it row by row.
+        const isCopied = [-1, 1].some((distance) => {
+          const beside = cellAt(grid, { row: row + distance, col });
+          return shiftCell(beside, -distance, 0).text === cell.text;
+        });
+        const begins = isMonth(grid, at);
+        // Before the first entry, others may read the opening balance, which stays where it is.
+        const isOpening = !isBalanceAt(own, { row: moved.from, col: moved.col }, 1);
+        if (isCopied || (isOpening && !begins)) return [];
+        return [{ sheet, begins, ...at, cell: changeReferences(cell, change) }];
       }),
-    );
-    return cells.length > 0 ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet;
-  });
-  const isSame = followed.every((sheet, position) => sheet === workbook[position]);
-  return isSame ? computed : computeWorkbook(followed, computed);
+    ),
+  );
+  if (!readers.some(({ begins }) => begins)) return computed;
+  const followed = [...Map.groupBy(readers, ({ sheet }) => sheet)].reduce((edited, [at, cells]) => {
+    const sheet = edited[at]!;
+    return edited.with(at, { ...sheet, grid: placeCells(sheet.grid, cells) });
+  }, workbook);
+  return computeWorkbook(followed, computed);
 }
 
 /**

@@ -152,19 +152,29 @@ test("the next month begins with the last balance of a month, whatever happens t
     sheetOf([...book("100"), ["=SUM(A3:A4)"]], "May"),
     sheetOf([["June"], ...book("=May!B4").slice(1)], "June"),
     sheetOf(book("=May!$B$4").slice(0, 2), "July"),
-    // Elsewhere it may be the balance of that day.
-    sheetOf([["Picnic"], ["=May!B4"]], "Overview"),
+    sheetOf([["Cash"], ["=May!B4"]], "Overview"),
   ];
   const firsts = ({ workbook }: ComputedWorkbook) =>
     workbook.slice(1).map(({ grid }) => grid[1]?.map(({ text }) => text).join(""));
-  const insert = { axis: "row", at: 4, count: 1 } as const;
-  const inserted = moveWorkbook(openWorkbook(months), 0, insert, 3);
-  const may = inserted.workbook[0]!;
-  const receipt = ["5", "=B4+A5"].map((text, col) => ({ row: 4, col, cell: { text } }));
-  const typed = { ...may, grid: placeCells(may.grid, receipt) };
-  const edited = computeWorkbook(inserted.workbook.with(0, typed), inserted);
-  const added = growTables(edited, 0, may.grid);
-  expect(firsts(added)).toEqual(["=May!B5", "=May!$B$5", "=May!B4"]);
-  const deleted = moveWorkbook(added, 0, { ...insert, count: -1 }, 3);
-  expect(firsts(deleted)).toEqual(["=May!B4", "=May!$B$4", "=May!B4"]);
+  const addReceipt = (computed: ComputedWorkbook, row: number) => {
+    const inserted = moveWorkbook(computed, 0, { axis: "row", at: row, count: 1 }, row - 1);
+    const may = inserted.workbook[0]!;
+    const texts = ["5", `=B${row}+A${row + 1}`];
+    const cells = texts.map((text, col) => ({ row, col, cell: { text } }));
+    const typed = { ...may, grid: placeCells(may.grid, cells) };
+    const edited = computeWorkbook(inserted.workbook.with(0, typed), inserted);
+    return growTables(edited, 0, may.grid);
+  };
+  const added = addReceipt(openWorkbook(months), 4);
+  expect(firsts(added)).toEqual(["=May!B5", "=May!$B$5", "=May!B5"]);
+  const emptied = [4, 3, 2].reduce(
+    (current, at) => moveWorkbook(current, 0, { axis: "row", at, count: -1 }, at - 1),
+    added,
+  );
+  expect(firsts(emptied)).toEqual(["=May!B2", "=May!$B$2", "=May!B2"]);
+  // The overview may read the opening balance.
+  expect(firsts(addReceipt(emptied, 2))).toEqual(["=May!B3", "=May!$B$3", "=May!B2"]);
+  // Without a next month, the list may go on with it, and the overview reads the balance of a day.
+  const yearly = addReceipt(openWorkbook([months[0]!, months[3]!]), 4);
+  expect(firsts(yearly)).toEqual(["=May!B4"]);
 });
