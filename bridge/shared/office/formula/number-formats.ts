@@ -174,6 +174,18 @@ export const decimalsOf = (code = ""): number =>
     ? (/\.(0+)#/.exec(code)?.[1]?.length ?? getFormatInfo(code).maxDecimals)
     : 0;
 
+/**
+ * The format of a cell, with the decimals that a new value needs: a tax of 8.1% is not 8%. A list has whole amounts until
+ * the first with cents, and 12.50 would be shown as 13.
+ */
+export function showing(code: string, value: unknown): string {
+  if (typeof value !== "number" || Number.isInteger(value)) return code;
+  const kind = formatKind(code);
+  if (kind === "percent") return showingRates(code, [value]);
+  // Yens have no cents.
+  return kind !== "currency" && decimalsOf(code) === 0 ? withDecimals(code, 2) : code;
+}
+
 /** A format that shows at least so many decimals, in each of its sections. */
 export function withDecimals(code: string, decimals: number): string {
   if (!numberKinds.has(formatKind(code)) || decimalsOf(code) >= decimals) return code;

@@ -11,6 +11,7 @@ import {
   general,
   isDateOrTime,
   isNumberFormat,
+  showing,
   textFormat,
   withDecimals,
 } from "../formula/number-formats.ts";
@@ -187,7 +188,12 @@ export function withTypedText(
     !isClockTooShort(code, typed) &&
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
-  if (isKept) return { ...cell, text: inPercent(withoutWords(typed, code), code) };
+  if (isKept) {
+    const kept = inPercent(withoutWords(typed, code), code);
+    const numberFormat = showing(code, readTypedCell(kept).value);
+    const style = numberFormat === code ? cell.style : { ...cell.style, numberFormat };
+    return { ...cell, text: kept, style };
+  }
   if (!code && !read.format) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }

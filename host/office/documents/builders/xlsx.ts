@@ -451,7 +451,9 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
     const kinds = new Set([...formats].map(formatKind));
     const areAmounts = kinds.size === 1 && (kinds.has("grouped") || kinds.has("currency"));
     const like = areAmounts ? widestFormat(codes) : typedNumber(sum).numFmt;
-    const numFmt = formats.size === 1 ? codes[0] : like;
+    // What is still to be filled in may have decimals.
+    const ownFormat = formats.size === 1 ? codes[0] : like;
+    const numFmt = numbers.length === 0 ? decimalFormat : ownFormat;
     return { value: sum, formula, style: { ...style, numFmt, alignment: middleRight } };
   });
   return { cells };

@@ -6,9 +6,8 @@ import {
   shownText,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import {
-  formatKind,
   isNumberFormat,
-  showingRates,
+  showing,
   textFormat,
 } from "#bridge/shared/office/formula/number-formats.ts";
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
@@ -37,7 +36,7 @@ export function withValue(
     typeof value === "string" ? readText(value, cell, grid, column, isCounted) : { value };
   const own = cell.style?.numberFormat;
   const isKept = own !== undefined && fitsFormat(typed, own);
-  const code = isKept ? showing(typed.value, own) : withLocalDates(typed.format);
+  const code = isKept ? showing(own, typed.value) : withLocalDates(typed.format);
   const style = code ? { ...cell.style, numberFormat: code } : cell.style;
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
@@ -54,10 +53,6 @@ function withoutLook(text: string, { style }: SheetCell): string | number {
   const figure = plain.replace(sign, "").trim();
   return /^[-+]?\d+(?:\.\d+)?$/.test(figure) ? figure : plain;
 }
-
-/** Who types a rate sees that the cell rounds it; who asks a model for it may not look. */
-const showing = (value: TypedText["value"], code: string) =>
-  typeof value === "number" && formatKind(code) === "percent" ? showingRates(code, [value]) : code;
 
 const isDigits = (text: string) => /^\d+$/.test(text);
 const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");

@@ -258,7 +258,7 @@ test("a cell that is emptied, or that a text is pasted into, keeps its look", as
   await paste(session);
   expect(session.values[0]!.slice(0, 2)).toEqual([0.07, 46_387]);
   expect(first()).toMatchObject([
-    { style: { fill: "#ffff00", numberFormat: "0%" } },
+    { style: { fill: "#ffff00", numberFormat: "0.0%" } },
     { style: { numberFormat: "m/d/yyyy" } },
   ]);
 });

@@ -497,6 +497,19 @@ test("the user hears of an amount that a total leaves out", () => {
   expect(warn.mock.calls.map(([text]) => /“(.*)”/.exec(text)?.[1])).toEqual(["$1,250", "12.50"]);
 });
 
+test("among whole amounts, the first with cents is not rounded, and neither is their total", () => {
+  const session = openCosts();
+  session.select({ row: 0, col: 3 }, { row: 3, col: 3 });
+  setNumberFormat(session, "#,##0");
+  const texts = ["1,240", "350", "=SUM(D1:D2)", "=D3*2"];
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
+  session.setText({ row: 1, col: 3 }, "12.5");
+  const shown = session.grid
+    .slice(0, 4)
+    .map((cells, row) => shownText(cells[3]!, session.values[row]![3]!));
+  expect(shown).toEqual(["1,240", "12.50", "1,252.50", "2,505.00"]);
+});
+
 test("once all prices are in euros, with cents, so are the tax and what includes it", async () => {
   const { locale } = userForms;
   onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));
