@@ -28,7 +28,7 @@ const mostFollowers = 1000;
 
 /**
  * Once the prices of an invoice are in euros, its amounts and total are as well: they would show as many drams. What
- * adds up both has no sign. So do the decimals follow. `places` are the cells of a sheet that were typed or pasted over those of `former`.
+ * adds up both has no sign. `places` are the cells of a sheet that were typed or pasted over those of `former`.
  */
 export function followCurrency(
   edited: Workbook,
@@ -48,22 +48,6 @@ export function followCurrency(
   );
 }
 
-/** Once a list of whole amounts has one with cents, its totals show them as well, and would else be rounded. */
-function followDecimals(
-  edited: Workbook,
-  followers: readonly WorkbookPosition[],
-  [before = "", now = ""]: string[],
-): Workbook {
-  const rounded = followers.flatMap(({ sheet, ...at }) => {
-    const cell = cellAt(edited[sheet]?.grid ?? [], at);
-    return cell.style?.numberFormat === before ? { sheet, ...at, cell: withFormat(cell, now) } : [];
-  });
-  return [...Map.groupBy(rounded, ({ sheet }) => sheet)].reduce((workbook, [index, cells]) => {
-    const sheet = workbook[index]!;
-    return workbook.with(index, { ...sheet, grid: placeCells(sheet.grid, cells) });
-  }, edited);
-}
-
 /** Follows cells that all had the same format, and now have another. */
 function followFormat(
   edited: Workbook,
@@ -78,12 +62,9 @@ function followFormat(
     return codes;
   };
   const [current, old] = [now, before].map(currenciesOf) as [string[], string[]];
-  const hasMoreDecimals = before !== now && withDecimals(before, decimalsOf(now)) === now;
-  const isOther = current.length > 0 && (old.length === 0 || areOthers(old, current));
-  if (!hasMoreDecimals && !isOther) return edited;
+  if (current.length === 0 || (old.length > 0 && !areOthers(old, current))) return edited;
   const followers = withDependents(edited, changed, () => false).filter(mayFollow);
   if (followers.length > mostFollowers) return edited;
-  if (hasMoreDecimals) return followDecimals(edited, followers, [before, now]);
 
   const indexes = sheetIndexes(edited);
   const isNow = (cell: SheetCell) => currenciesAt(cell).some((code) => current.includes(code));
@@ -106,8 +87,8 @@ function followFormat(
     const read = findInputs(cell.text).references.flatMap(({ sheet, range }) =>
       sliceRange(gridOf(sheet, at.sheet), range).flat(),
     );
-    const hasOther = areOthers(currenciesAt(cell), current);
-    const follows = isSum(cell.text) ? hasOther : isOld(cell) && !read.some(isOld);
+    const isOther = areOthers(currenciesAt(cell), current);
+    const follows = isSum(cell.text) ? isOther : isOld(cell) && !read.some(isOld);
     const isWhole = isSum(cell.text)
       ? read.every((each) => each.text === "" || isNow(each))
       : (follows && read.some(isNow)) || getsSignAgain(cell, at, read);

@@ -53,6 +53,7 @@ import {
   withSplitAm,
 } from "#bridge/shared/letter-forms.ts";
 import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
+import { showDecimals } from "#bridge/shared/office/sheets/show-decimals.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { refuseUnclearNumber } from "#bridge/shared/office/typed-columns.ts";
@@ -389,7 +390,7 @@ function withGrid({ workbook, values }: ComputedWorkbook, index: number, grid: G
     position === index ? { ...sheet, grid } : sheet,
   );
   const computed = computeWorkbook(edited, { workbook, values });
-  return growTables(computed, index, workbook[index]?.grid ?? []);
+  return showDecimals(values, growTables(computed, index, workbook[index]?.grid ?? []));
 }
 
 function changeCell(

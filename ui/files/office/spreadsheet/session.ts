@@ -46,6 +46,7 @@ import {
   withYearAbove,
 } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
+import { showDecimals } from "#bridge/shared/office/sheets/show-decimals.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
 interface SpreadsheetOptions {
@@ -361,8 +362,9 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.#compute();
     const computed = computeWorkbook(edited, this.#lastComputed);
     const grown = growTables(computed, this.workbook.indexOf(active), active.grid);
-    this.#computed.set(grown.workbook, grown);
-    return this.commit(grown.workbook);
+    const shown = showDecimals(this.#lastComputed.values, grown);
+    this.#computed.set(shown.workbook, shown);
+    return this.commit(shown.workbook);
   }
 
   setWidths(widths: readonly number[]): void {
