@@ -834,26 +834,33 @@ test("what new code does as its update takes a field away is not what the user h
   await expect.poll(() => page.evaluate("localStorage.notes")).toBe("Call Anna");
 });
 
-test("the redo of a restore returns the entries, also those that the former code was not to have", async () => {
+test("each restore returns the entries as its code has left them, also those that the former code was not to have", async () => {
   const since = Date.now();
-  const redoSince = since - 5000;
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const later = await readOrders();
-  const at = Date.now();
-  for (const [codeReturn, entries] of [
-    [{ since, redoSince, isRedo: false }, people],
-    [{ since: redoSince, isRedo: true }, later],
-  ] as const)
-    await expect
+  const restore = (
+    codeReturn: { at: number; leaves: string; brings: string; since?: number },
+    entries: unknown,
+  ) =>
+    expect
       .poll(async () => {
-        await post({
-          type: "morvint-code-went-back",
-          ...codeReturn,
-          at: at + Number(codeReturn.isRedo),
-        });
+        await post({ type: "morvint-code-went-back", since, isRedo: false, ...codeReturn });
         return readOrders();
       })
       .toBe(entries);
+  const at = Date.now();
+  await restore({ at, leaves: "new", brings: "old" }, people);
+  await restore({ at: at + 1, since: since - 5000, leaves: "old", brings: "new" }, later);
+  // The restore of the version that the first one has made.
+  await restore({ at: at + 2, since: since + 5000, leaves: "new", brings: "old" }, people);
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '[{"name":"Emil"}]')`);
+  await whenKept();
+  // An answer changes the restored version.
+  await changeCode();
+  await page.evaluate(`localStorage.setItem("orders", '[{"person":"Emil"}]')`);
+  await whenKept();
+  await restore({ at: Date.now() + 1000, leaves: "newer", brings: "old" }, '[{"name":"Emil"}]');
 });
 
 test("a restore keeps what the user has entered since, though code that was undone had changed the entries", async () => {

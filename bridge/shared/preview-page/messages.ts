@@ -195,8 +195,9 @@ export const codeReturnSchema = z.object({
   isRedo: z.boolean(),
   /** The user has only looked at that code, so no redo brings it again. */
   isLook: z.boolean().optional(),
-  /** By this the redo of a restore finds what to bring again, where `since` is when a prompt was sent. */
-  redoSince: z.number().optional(),
+  /** Of a restore: git's names of all files that it has replaced, and of those that it has brought. */
+  leaves: z.string().optional(),
+  brings: z.string().optional(),
   /** When its files began to return. */
   at: z.number(),
 });

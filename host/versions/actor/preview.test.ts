@@ -220,10 +220,7 @@ test("the app's pages hear of the code that a look or a restore has left, and of
   expect(codeReturn!.at).toBeLessThan(seenAt);
   commit(app, { "page.txt": "three" });
   const later = await preview.run({ type: "RESTORE", versionId: second });
-  expect(later.codeReturn).toMatchObject({ since: codeReturn!.since, isRedo: true });
-  commit(app, { "page.txt": "four" });
-  const again = await preview.run({ type: "RESTORE", versionId: second });
-  expect(again.codeReturn).toMatchObject({ isRedo: false });
+  expect(later.codeReturn!.brings).toBe(codeReturn!.leaves);
 });
 
 test("the restore of a later version takes back that of the code before a prompt", async () => {
@@ -232,7 +229,7 @@ test("the restore of a later version takes back that of the code before a prompt
   const request = { type: "RESTORE_TO_MESSAGE", ...lastPrompt, restoreCodebase: true } as const;
   const { codeReturn } = await preview.run(request);
   const back = await preview.run({ type: "RESTORE", versionId: app.git("rev-parse", "HEAD^") });
-  expect(back.codeReturn).toMatchObject({ since: codeReturn!.redoSince, isRedo: true });
+  expect(back.codeReturn!.brings).toBe(codeReturn!.leaves);
 });
 
 test("the restore of a later version brings back the messages that an earlier one has removed", async () => {

@@ -16,7 +16,7 @@ import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs
 import { gitCommitUpon } from "#host/git/revert-commit.ts";
 import { changeVersion } from "./change-version.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
-import { afterVersion, momentOfMessage } from "./data-return.ts";
+import { momentOfMessage } from "./data-return.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
@@ -125,7 +125,7 @@ async function restoreAndFork(
     const dataOf = params.leavesData ? null : momentOfMessage(point);
     const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
     const at = Date.now();
-    const { completedHead, warning, successMessage } = await restoreVersion(restore);
+    const { completedHead, code, warning, successMessage } = await restoreVersion(restore);
     // The database may lack SQL by now that had run before.
     const restored = readForkPoint(params);
     const createdChatId = await forkChat(restored, isListed ? version : completedHead);
@@ -136,8 +136,7 @@ async function restoreAndFork(
         : { kind: "success", message: successMessage },
     );
     const since = +point.laterMessages[0]!.createdAt;
-    const redoSince = await afterVersion(path, point.version!);
-    const codeReturn = { since, redoSince, isRedo: false, at };
+    const codeReturn = { since, isRedo: false, ...code, at };
     return { ...result, createdChatId, codeReturn };
   });
 }

@@ -153,5 +153,15 @@ async function restoreFiles(
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
   warnings.push(await describeOutsideChanges({ appId: app.id, path, target: targetHead, changes }));
-  return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings, takenBack };
+  const nameFiles = (commit: string) => gitResolveRef({ path, ref: `${commit}^{tree}` });
+  const code = { leaves: await nameFiles(former), brings: await nameFiles(completedHead) };
+  return {
+    preRestoreHead: head,
+    targetHead,
+    completedHead,
+    revertCommit,
+    code,
+    warnings,
+    takenBack,
+  };
 }

@@ -1,8 +1,6 @@
 import type { LostData } from "#bridge/shared/data-return.ts";
-import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { dropRecord } from "#host/apps/changes/record.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
-import { gitLog } from "#host/git/history.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
 import { afterVersion, findAuthor, momentOfVersion } from "./data-return.ts";
@@ -49,7 +47,7 @@ export function revertVersion({
       const restore = { app, version: versionId, dataOf, toldLoss, targetBranch, wereRunning };
       const at = Date.now();
       const restored = await restoreVersion(restore);
-      const { preRestoreHead, targetHead, revertCommit, warning, successMessage } = restored;
+      const { targetHead, revertCommit, code, warning, successMessage } = restored;
       const notes = [warning];
       const missing = findTurnsUntil(appId, targetHead);
       for (const turn of missing) {
@@ -69,12 +67,9 @@ export function revertVersion({
         });
         notes.push(...(await followTurn(appId, "UNDONE", removed)));
       }
-      const formerTarget = missing[0]
-        ? null
-        : await findRestoreFrom(path, targetHead, preRestoreHead);
-      const turn = missing.at(-1) ?? (!formerTarget && author && findUndoneTurn(author.chatId));
+      const turn = missing.at(-1) ?? (author && findUndoneTurn(author.chatId));
       const beginOfTurn = turn ? beginOf(turn) : undefined;
-      const since = beginOfTurn ?? (await afterVersion(path, formerTarget ?? targetHead));
+      const since = beginOfTurn ?? (await afterVersion(path, targetHead));
 
       const warnings = notes.filter(Boolean).join("\n");
       const notification = {
@@ -84,20 +79,8 @@ export function revertVersion({
       return {
         ...appliedResult(app, notification),
         affectedChatId: (missing[0] ?? author)?.chatId ?? null,
-        codeReturn: { since, isRedo: Boolean(missing[0] ?? formerTarget), at },
+        codeReturn: { since, isRedo: missing.length > 0, ...code, at },
       };
     }),
   );
-}
-
-/** The version to which a restore has gone back from this one, which the restore of this one takes back. */
-async function findRestoreFrom(path: string, version: string, head: string) {
-  const log = await gitLog({ path, ref: head });
-  const targets = log.map(({ commit: { message } }) => {
-    const [, target] = /version (\S+)\s*$/.exec(message) ?? [];
-    return message.startsWith(restoreMessagePrefix) ? target : undefined;
-  });
-  const target = targets.find((one, n) => one === version || (one && log[n + 1]?.oid === version));
-  // Restored once, the version has others after it, which go now.
-  return target === version ? undefined : target;
 }

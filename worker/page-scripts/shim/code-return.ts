@@ -12,22 +12,29 @@ export type Change = Record<string, string | null>;
 export async function followCode(
   kept: Kept,
   copies: Copies,
-  { since, redoSince = since, isRedo, at }: CodeReturn,
+  { since, isRedo, leaves, brings, at }: CodeReturn,
 ): Promise<Change> {
   const { periods } = kept;
   // Of two pages that are told, the first one has done it.
   if (periods.some(({ codeReturn }) => codeReturn?.at === at)) return {};
+  // Two versions may have the same files.
+  if (brings !== undefined && brings === leaves) return {};
   const present = readStorage();
   if (!periods.some((period) => period.at >= at)) await copies.add(periodOf(kept, at), present);
   const now = periods.findIndex((period) => period.at >= at);
   const next = periods[now]!;
   const returned: string[] = [];
-  next.codeReturn = { at, isRedo, names: [since, redoSince], returned };
+  next.codeReturn = { at, isRedo, since, leaves, brings, returned };
 
+  // Any version may follow any other, and answers may have changed it since it was there again.
+  const isEndOfVersion = (n: number) =>
+    brings !== undefined &&
+    [periods[n]!.codeReturn?.leaves, periods[n - 1]?.codeReturn?.brings].includes(brings);
   // A redo takes back its undo, and the next undo that redo.
   const opposite = periods.findLastIndex(
     ({ codeReturn }, n) =>
-      n < now && codeReturn?.isRedo === !isRedo && codeReturn.names.includes(since),
+      n <= now &&
+      (isEndOfVersion(n) || (codeReturn?.isRedo === !isRedo && codeReturn.since === since)),
   );
   const first =
     opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);

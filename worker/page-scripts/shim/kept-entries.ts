@@ -28,11 +28,13 @@ export interface Period {
   notMissed: string[];
   /** Those whose former entries he has told to bring back. */
   wanted: string[];
-  /** The undo or redo that has begun it, and what its opposite may call it. */
+  /** The undo or redo that has begun it. */
   codeReturn?: {
     at: number;
     isRedo: boolean;
-    names: (number | undefined)[];
+    since: number;
+    leaves?: string | undefined;
+    brings?: string | undefined;
     /** What has come since then is taken back, */
     from?: number;
     /** and with it what stood under these names. */
