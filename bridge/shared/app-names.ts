@@ -95,6 +95,10 @@ export function toRepoSlug(title: string): string {
   return slug.slice(0, maxRepoNameLength).replace(/-$/, "") || "untitled";
 }
 
+/** For a name of which nothing is left, such as a Korean one: it would silently become "untitled". */
+export const explainLostName = (title: string): string | undefined =>
+  /[a-z0-9]/i.test(title) ? undefined : "The name needs a letter from a to z, or a digit.";
+
 /** Latin letters that no accent makes of another one. */
 const plainLetters = new Map(
   Object.entries({

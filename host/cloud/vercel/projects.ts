@@ -1,5 +1,5 @@
 import type { VercelDeployment, VercelProjectSummary } from "#bridge/contracts/vercel.ts";
-import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { explainLostName, toRepoSlug } from "#bridge/shared/app-names.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import {
   errorMessage,
@@ -49,6 +49,8 @@ async function listAllProjects(
 export async function checkVercelProjectNameAvailable(
   name: string,
 ): Promise<{ available: boolean; error?: string }> {
+  const problem = explainLostName(name);
+  if (problem) return { available: false, error: problem };
   const slug = toRepoSlug(name);
   try {
     const similar = await getVercelClient().listProjects({ search: slug });

@@ -1,7 +1,7 @@
 import type { z } from "zod";
 import { type GitHubRepoAvailability, githubContracts } from "#bridge/contracts/github.ts";
 import { createLoggedContractHandler, registerContractHandler } from "#bridge/host/registrar.ts";
-import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { explainLostName, toRepoSlug } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { readGitHub, refusalOf, requestGitHub } from "../account/api.ts";
@@ -50,6 +50,8 @@ async function readAllPages<T>(
 
 /** Checks the name that a new repository would really get. */
 async function isGitHubRepoAvailable(org: string, name: string): Promise<GitHubRepoAvailability> {
+  const problem = explainLostName(name);
+  if (problem) return unavailable(problem);
   const owner = await resolveOwner(org);
   const response = await requestGitHub(repoApiPath({ owner, repo: toRepoSlug(name) }));
   if (response.status === 404) return { available: true };

@@ -37,6 +37,7 @@ test("lists repositories and their branches, and checks a name in the form that 
   for (let at = 0; at < 100; at++) await gitHub.addRepo(`old-${at}`);
   const names = (await window.request(contracts.listRepos, undefined)).map(({ name }) => name);
   expect(names).toEqual(expect.arrayContaining(["my-shop", "old-0", "old-99"]));
+  expect(await check("공방")).toMatchObject({ available: false });
   const busy = await gitHub.addRepo("busy");
   busy.commit({ "a.txt": "a" });
   const input = Array.from({ length: 200 }, (_, at) => `create refs/heads/fix-${at} HEAD\n`);
