@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { quotePlanComments } from "#bridge/shared/plan-comments.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
@@ -177,10 +178,15 @@ test("the user is asked about a link that only a model may have named", async ()
 
   const requestId = randomUUID();
   const turn = { appId, requestId };
-  await writeForTurn(turn, "write", ["docs/report.md"], async (folder) => {
-    await mkdir(join(folder, "docs"));
-    await writeFile(join(folder, "docs/report.md"), "Report");
+  const place = (path: string) => join(folderOfApp(appId), path);
+  await writeFile(place("own.md"), "Own");
+  await utimes(place("own.md"), 1, 1);
+  await writeForTurn(turn, "write", ["docs"], async () => {
+    await mkdir(place("docs"));
+    await writeFile(place("docs/report.md"), "Report");
+    await copyFile(place("own.md"), place("docs/copy.md"));
   });
+  await rename(place("docs/report.md"), place("renamed.md"));
   answer(call("execute_command", { command: "node report.js" }, "Done"), { requestId });
   const page = (source: string, link: string) =>
     call("web_fetch", { url: source }, markOutsideText(`Go to ${link}`, source));
@@ -226,6 +232,8 @@ test("the user is asked about a link that only a model may have named", async ()
   const inFile = (path: string, link: string) =>
     isComposedInFile(`${site}/${link}`, { appId, path });
   expect(await inFile("docs/report.md", "c/ann-botha")).toBe(true);
+  expect(await inFile("renamed.md", "c/ann-botha")).toBe(true);
+  expect(await inFile("own.md", "c/ann-botha")).toBe(false);
   expect(await inFile("docs/report.md", "mail")).toBe(false);
   expect(await inFile("letter.md", "c/ann-botha")).toBe(false);
 });
