@@ -588,6 +588,35 @@ test("the user may have each earlier copy back, also of what is no list, and the
   }
 });
 
+test("after the user has tried other copies, the latest one comes back whole", async () => {
+  await forgetEntries();
+  const states = [
+    { orders: people, photos: '["Sea"]' },
+    { orders: people, photos: '["Sea","Hill"]' },
+    { orders: '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]', photos: '["Sea","Hill"]' },
+  ];
+  for (const state of states) {
+    await page.click("text=First");
+    await page.evaluate((entries) => {
+      for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value);
+    }, state);
+    await whenKept();
+    await page.goto(page.url());
+  }
+  for (const [example, state] of [
+    ["Ben", states[1]],
+    ["Sea", states[0]],
+    ["Emil", states[2]],
+  ] as const) {
+    const reloaded = page.waitForNavigation();
+    await bringBack(example);
+    await reloaded;
+    expect(await page.evaluate("({ ...localStorage })")).toMatchObject(state!);
+    await panel.evaluate("received.splice(0)");
+  }
+  await page.evaluate("delete localStorage.photos");
+});
+
 test("a page that shows other entries goes on with what the user has typed", async () => {
   await enterAndChange("save(['Emil'])");
   await page.evaluate("document.body.append(document.createElement('input'))");

@@ -1,7 +1,7 @@
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { expect, test, vi } from "vitest";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
-import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { areEarlierEntriesOpenAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 import { EarlierEntries } from "./earlier-entries.tsx";
 
 const isLookingAtom = atom(false);
@@ -39,6 +39,12 @@ test("the user is told which entries he misses, and brings a copy back that has 
   await expect.element(button).toBeInTheDocument();
   (button.element() as HTMLElement).click();
   expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-bring-copy-back", copy: 7 });
+  await expect.element(button).not.toBeInTheDocument();
+  // The next list has what this has replaced.
+  store.set(areEarlierEntriesOpenAtom, true);
+  await expect.element(screen.getByText("Loading...")).toBeInTheDocument();
+  await expect.poll(() => post.mock.lastCall?.[0]).toEqual({ type: "morvint-list-copies" });
+  store.set(areEarlierEntriesOpenAtom, false);
   await screen.getByRole("button", { name: "Close" }).click();
   await expect.element(notice).not.toBeInTheDocument();
   expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-user-knows-losses" });

@@ -19,16 +19,23 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
   const { t, format } = useTranslator("home");
   const post = usePostToPreviewPage();
   const [isOpen, setOpen] = useAtom(areEarlierEntriesOpenAtom);
-  const [copies, setCopies] = useState<Copies>([]);
+  /** Absent until the page tells them: the last list lacks what it had before the user brought a copy back. */
+  const [copies, setCopies] = useState<Copies>();
   const [lost, setLost] = useState<string[]>([]);
   usePreviewPageMessages({
+    // A page that was still being loaded has not heard it.
+    "morvint-page-connects"() {
+      if (isOpen) post({ type: "morvint-list-copies" });
+    },
     "morvint-page-has-copies": (message) => setCopies(message.copies),
     "morvint-page-lacks-entries"({ examples }) {
       if (!isLooking) setLost(examples);
     },
   });
   useEffect(() => {
-    if (isOpen) post({ type: "morvint-list-copies" });
+    if (!isOpen) return undefined;
+    post({ type: "morvint-list-copies" });
+    return () => setCopies(undefined);
   }, [isOpen, post]);
   useEffect(() => {
     if (lost.length === 0 || isLooking) return undefined;
@@ -62,8 +69,8 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
       title={t("preview.earlierEntries")}
       description={t("preview.pane.earlierEntriesHint")}
     >
-      {copies.length === 0 ? (
-        <p className="text-2">{t("preview.pane.noEarlierEntries")}</p>
+      {!copies?.length ? (
+        <p className="text-2">{t(copies ? "preview.pane.noEarlierEntries" : "common:loading")}</p>
       ) : (
         <ul className="divide-y rounded-2 border">
           {copies.map(({ copy, example }) => (

@@ -102,13 +102,14 @@ interface Replaced {
   change: Change;
   /** What stood there before he did. */
   made: number | undefined;
+  isByChoice?: boolean;
 }
 
 /** The user is told what he has entered and does not see any more. */
 export async function noteLosses(
   kept: Kept,
   copies: Copies,
-  { copy, keys, change, made }: Replaced,
+  { copy, keys, change, made, isByChoice }: Replaced,
 ): Promise<void> {
   const entries = (await copies.read(copy)) ?? {};
   const madeOf = await copies.read(made);
@@ -117,6 +118,6 @@ export async function noteLosses(
   const before = madeOf && Object.values(madeOf);
   for (const key of new Set(keys)) {
     const example = describeGone(entries[key] ?? "", { lists, now, before });
-    if (example !== undefined) kept.losses.push({ copy, key, example });
+    if (example !== undefined) kept.losses.push({ copy, key, example, isByChoice });
   }
 }

@@ -49,6 +49,8 @@ interface Loss {
   example: string;
   /** New code has lost it as it began, so an undo brings it back. */
   isOfCode?: boolean;
+  /** He has had another copy instead. */
+  isByChoice?: boolean;
 }
 
 export interface Kept {

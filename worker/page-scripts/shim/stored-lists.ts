@@ -344,8 +344,11 @@ export function keepStoredLists(): void {
         const present = readStorage();
         const period = periodOf(kept, changedAt());
         const left = await copies.add(period, present);
-        // Beside the lists that he misses, he may have entered something since.
-        const missed = kept.losses.filter((one) => one.copy === copy).map(({ key }) => key);
+        // Beside the lists that he misses, he may have entered something since. What he had before he tried other
+        // copies comes back whole.
+        const missed = kept.losses
+          .filter((one) => one.copy === copy && !one.isByChoice)
+          .map(({ key }) => key);
         const keys = missed.length > 0 ? missed : Object.keys({ ...present, ...entries });
         const change = Object.fromEntries(keys.map((key) => [key, entries[key] ?? null]));
         kept.losses = kept.losses.filter((one) => one.copy !== copy);
@@ -357,7 +360,8 @@ export function keepStoredLists(): void {
         );
         const made = since.find((one) => one.made)?.made;
         const ofUser = since.flatMap(({ byUser }) => byUser);
-        if (made) await noteLosses(kept, copies, { copy: left, keys: ofUser, change, made });
+        const lost = { copy: left, keys: ofUser, change, made, isByChoice: true };
+        if (made) await noteLosses(kept, copies, lost);
         return change;
       }),
   });
