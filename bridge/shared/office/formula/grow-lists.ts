@@ -1,9 +1,9 @@
 import { isTotalLabel } from "../total-label.ts";
-import { type CellPosition, type CellRange, isInRange } from "./addresses.ts";
+import { type CellPosition, type CellRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
 import { constantOf, isFormula, readTypedCell } from "./cell-values.ts";
 import { nextFilled } from "./column-formulas.ts";
-import { isOnlyResult, isTotalAt, type SheetMove, type Span } from "./moves.ts";
+import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
 import { formatKind } from "./number-formats.ts";
 import { findInputs } from "./references.ts";
 import { cellAt, formulaIn, type Grid, type SheetCell, type Workbook } from "./sheet.ts";
@@ -36,20 +36,27 @@ function measureOf({ text, style }: SheetCell): string {
 
 const hasFigure = (cell: SheetCell) => isFormula(cell) || typeof constantOf(cell) === "number";
 
-/** Whether a new figure above a total is one of the list that this adds up. */
-function isEntry(grid: Grid, row: number, total: CellPosition, list: CellRange): boolean {
-  const { col } = total;
+/**
+ * Whether a new figure above a total is surely one of the list that this adds up. An entry reads its own row, and may go
+ * on from another one, but what is calculated from several may be what is left of a budget, or an average.
+ */
+function isEntry(grid: Grid, { row, col }: CellPosition, list: CellRange, cols: Span): boolean {
   const cell = cellAt(grid, { row, col });
   const measure = measureOf(cell);
   const isLikeList = () =>
     grid.slice(list.minRow, list.maxRow + 1).some((cells) => measureOf(cells[col]!) === measure);
   if (measure !== "figure" && !isLikeList()) return false;
-  if (!isFormula(cell)) return true;
-  const formula = formulaIn(cell);
-  const readsTotal = findInputs(formula).references.some(
-    ({ sheet, range }) => sheet === null && isInRange(range, total),
+  const others = findInputs(formulaIn(cell)).references.filter(
+    ({ sheet, range: { minRow, maxRow, minCol, maxCol } }) =>
+      sheet === null &&
+      minCol <= cols[1] &&
+      maxCol >= cols[0] &&
+      (minRow !== row || maxRow !== row),
   );
-  return !readsTotal && !(isOnlyResult(formula) && listsOf(grid, { row, col }).length > 0);
+  return (
+    others.length < 2 &&
+    others.every(({ range }) => range.minRow === range.maxRow && range.maxRow < row)
+  );
 }
 
 /** Whether a range begins in these rows, and reads these columns. */
@@ -99,7 +106,7 @@ export function findGrownLists(workbook: Workbook, index: number, before: Grid):
     const areEntries = grid.slice(at, end).every((cells, place) => {
       const own = { row: at + place, col };
       // What the total has left out so far stays so.
-      const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own.row, total, list));
+      const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own, list, cols));
       const texts = cells.slice(cols[0], cols[1] + 1).map(({ text }) => text);
       return isFree && texts.some((text) => text !== "") && !texts.some(isTotalLabel);
     });

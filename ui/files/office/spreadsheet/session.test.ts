@@ -270,7 +270,6 @@ test("without its format, a date is shown as the number that is saved", () => {
 });
 
 test.each([
-  ["50%", "=SUM(B2:B3)*A4", 18],
   ["Two", "=2*3", 18],
   ["As before", "=B3", 19],
 ])("a total takes in %s %s, which is calculated in the free row above it", (label, text, sum) => {
@@ -300,7 +299,10 @@ test.each<[string, string[][], [string, string], number]>([
   ["a deposit that it subtracts", [["=SUM(B2:B3)-B4"]], ["Paid", "2"], 10],
   ["the first entry of the next month", [["=SUM(B2:B3)"], ["=SUM(B4:B5)"]], ["June", "2"], 12],
   ["its average", [["=SUM(B2:B3)"]], ["Average", "=AVERAGE(B2:B3)"], 12],
+  ["what is left of a budget", [["=SUM(B2:B3)"]], ["Left", "=100-SUM(B2:B3)"], 12],
+  ["a sum of its entries", [["=SUM(B2:B3)"]], ["Net", "=B2+B3"], 12],
   ["a part of it", [["=SUM(B2:B3)"]], ["Half", "=B6*50%"], 12],
+  ["what is calculated from the rows beside it", [["=SUM(B2:B3)"]], ["Rows", "=COUNTA(A2:A3)"], 12],
   ["a rate", [["=SUM(B2:B3)"]], ["Tax", "50%"], 12],
   ["a day", [["=SUM(B2:B3)"]], ["Due", "12/31/2026"], 12],
 ])("a total leaves out %s in the free row above it", (_, totals, entry, expected) => {
