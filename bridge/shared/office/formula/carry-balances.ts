@@ -14,10 +14,10 @@ interface MovedBalance {
   to: number;
 }
 
-/** The headings that a sheet has in common with another one; empty for a row with less than two texts. */
+/** The headings that a sheet has in common with another one; empty for a row with less than two words. */
 const headingsIn = (row: readonly SheetCell[] = []): string => {
-  const texts = row.map(({ text }) => text.trim());
-  return texts.filter(Boolean).length > 1 ? texts.join("\t").trimEnd() : "";
+  const words = row.filter((cell) => !isFormula(cell) && /\p{L}/u.test(cell.text));
+  return words.length > 1 ? words.map(({ text }) => text.trim()).join("\t") : "";
 };
 
 /**
@@ -50,9 +50,11 @@ function follow(
     });
   const own = workbook[index]?.grid ?? [];
   const headings = new Set(own.map(headingsIn));
+  // A forecast may begin with the balance of a day, and has other headings.
   const isMonth = (grid: Grid, at: CellPosition) => {
-    const above = headingsIn(grid[at.row - 1]);
-    return isFirstBalance(grid, at) || (above !== "" && headings.has(above));
+    const isAlike = (row?: readonly SheetCell[]) =>
+      headingsIn(row) !== "" && headings.has(headingsIn(row));
+    return isAlike(grid[at.row - 1]) || (isFirstBalance(grid, at) && grid.some(isAlike));
   };
   const readers = workbook.flatMap(({ grid }, sheet) =>
     grid.flatMap((entry, row) =>
@@ -102,8 +104,11 @@ export function carryNewBalances(
           const next = nextFilled(grid, row, [col], 1);
           if (next !== undefined && isBalanceAt(grid, { row: next, col }, 1)) return [];
           let from = nextFilled(grid, row, [col], -1);
+          // The cash book of another account, pasted below, goes on from none of these balances.
           while (from !== undefined && wasEmpty(from, col))
-            from = nextFilled(grid, from, [col], -1);
+            from = isBalanceAt(grid, { row: from, col }, 1)
+              ? nextFilled(grid, from, [col], -1)
+              : undefined;
           return from === undefined ? [] : [{ col, from, to: row }];
         }),
   );

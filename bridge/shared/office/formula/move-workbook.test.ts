@@ -150,7 +150,7 @@ test("the next month begins with the last balance of a month, whatever happens t
   ];
   const months = [
     sheetOf([...book("100"), ["=SUM(A3:A4)"]], "May"),
-    sheetOf([["June"], ...book("=May!B4").slice(1)], "June"),
+    sheetOf(book("=May!B4"), "June"),
     sheetOf(book("=May!$B$4").slice(0, 2), "July"),
     sheetOf([["Cash"], ["=May!B4"]], "Overview"),
   ];
@@ -175,6 +175,20 @@ test("the next month begins with the last balance of a month, whatever happens t
   // The overview may read the opening balance.
   expect(firsts(addReceipt(emptied, 2))).toEqual(["=May!B3", "=May!$B$3", "=May!B2"]);
   // Without a next month, the list may go on with it, and the overview reads the balance of a day.
-  const yearly = addReceipt(openWorkbook([months[0]!, months[3]!]), 4);
-  expect(firsts(yearly)).toEqual(["=May!B4"]);
+  const forecast = sheetOf([["Forecast"], ...book("=May!B4").slice(1)], "Forecast");
+  const yearly = addReceipt(openWorkbook([months[0]!, months[3]!, forecast]), 4);
+  expect(firsts(yearly)).toEqual(["=May!B4", "=May!B4"]);
+  // Nor does June begin with the balance of another account, which is pasted below.
+  const account = book("7")
+    .slice(0, 3)
+    .flatMap((texts, row) =>
+      texts.map((text, col) => ({
+        row: row + 6,
+        col,
+        cell: { text: text.replace("B2+A3", "B8+A9") },
+      })),
+    );
+  const both = placeCells(months[0]!.grid, account);
+  const pasted = openWorkbook(months.with(0, { ...months[0]!, grid: both }));
+  expect(firsts(growTables(pasted, 0, months[0]!.grid))[0]).toBe("=May!B4");
 });
