@@ -50,9 +50,13 @@ test.each([
     expect([1, 2, 3].map((step) => fillSeriesCell(cells, step, "row").text)).toEqual(expected);
 });
 
-test("balances go on from row to row, also where the first of all was selected with the next", () => {
-  const cells = ["=A1", "=B1+A2"].map((text, row) => ({ row, col: 1, cell: { text } }));
+test.each([
+  ["=A1", "=B1+A2", ["=B2+A3", "=B3+A4", "=B4+A5"]],
+  ["100", "=B1*1.05", ["=B2*1.05", "=B3*1.05", "=B4*1.05"]],
+  ["=A1", "=B1*1.19", ["=A3", "=B3*1.19", "=A5"]],
+])("%s and %s are filled down together", (first, second, expected) => {
+  const cells = [first, second].map((text, row) => ({ row, col: 1, cell: { text } }));
   const source = { minRow: 0, maxRow: 1, minCol: 1, maxCol: 1 };
   const filled = fillRangeCells(source, { ...source, maxRow: 4 }, placeCells([], cells));
-  expect(filled.map(({ cell }) => cell.text)).toEqual(["=B2+A3", "=B3+A4", "=B4+A5"]);
+  expect(filled.map(({ cell }) => cell.text)).toEqual(expected);
 });

@@ -2,6 +2,7 @@ import {
   type CellPosition,
   type CellRange,
   positionsIn,
+  type SheetRange,
 } from "#bridge/shared/office/formula/addresses.ts";
 import {
   blankCell,
@@ -19,7 +20,7 @@ import {
   shiftCell,
   shownText,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { readsCell } from "#bridge/shared/office/formula/references.ts";
+import { findInputs, readsCell } from "#bridge/shared/office/formula/references.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { addMonths, dateOf } from "#bridge/shared/office/formula/functions/dates.ts";
 
@@ -120,13 +121,25 @@ export function extendFillRange(source: CellRange, pointer: CellPosition): CellR
   return down >= right ? { ...source, maxRow: pointer.row } : { ...source, maxCol: pointer.col };
 }
 
+/**
+ * Whether each filled cell surely goes on from the one before: a balance, which reads something beside it as well, and
+ * what begins with a number. Else the selected formulas may take turns, as net and gross amounts do.
+ */
+function goesOn(grid: Grid, before: CellPosition, last: CellPosition): boolean {
+  const formula = formulaIn(cellAt(grid, last));
+  if (!readsCell(formula, before)) return false;
+  const isBeside = ({ sheet, range }: SheetRange) =>
+    sheet === null &&
+    (before.col === last.col ? range.minRow === last.row : range.minCol === last.col);
+  return !isFormula(cellAt(grid, before)) || findInputs(formula).references.some(isBeside);
+}
+
 export function fillRangeCells(source: CellRange, target: CellRange, grid: Grid): PlacedCell[] {
   const cellsIn = (range: CellRange) => {
     const places = positionsIn(range);
     const [before, last] = places.slice(-2);
-    // Each balance goes on from the one before, also where the first of all was selected with it.
-    const goesOn = before && last && readsCell(formulaIn(cellAt(grid, last)), before);
-    return (goesOn ? [last] : places).map((at) => cellAt(grid, at));
+    const isSeries = before && last && goesOn(grid, before, last);
+    return (isSeries ? [last] : places).map((at) => cellAt(grid, at));
   };
   if (target.maxRow > source.maxRow)
     return positionsIn({ ...target, minRow: source.maxRow + 1 }).map(({ row, col }) => {
