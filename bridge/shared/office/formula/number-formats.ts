@@ -176,15 +176,19 @@ export const decimalsOf = (code = ""): number =>
 
 /**
  * The format of a cell, with the decimals that a new value needs: a tax of 8.1% is not 8%. A list has whole amounts until
- * the first with cents, and 12.50 would be shown as 13.
+ * the first with cents, and 12.50 would be shown as 13. Where the `former` value had a fraction, the cell rounds on purpose.
  */
-export function showing(code: string, value: unknown): string {
-  if (typeof value !== "number" || Number.isInteger(value)) return code;
+export function showing(code: string, value: unknown, former?: unknown): string {
+  if (!isFraction(value)) return code;
   const kind = formatKind(code);
   if (kind === "percent") return showingRates(code, [value]);
-  // Yens have no cents.
-  return kind !== "currency" && decimalsOf(code) === 0 ? withDecimals(code, 2) : code;
+  // Yens have no cents, and thousands are rounded on purpose.
+  const isWhole = kind !== "currency" && decimalsOf(code) === 0 && !/0,+(?![#0])/.test(code);
+  return isWhole && !isFraction(former) ? withDecimals(code, 2) : code;
 }
+
+export const isFraction = (value: unknown): value is number =>
+  typeof value === "number" && !Number.isInteger(value);
 
 /** A format that shows at least so many decimals, in each of its sections. */
 export function withDecimals(code: string, decimals: number): string {

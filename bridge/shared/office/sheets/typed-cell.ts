@@ -190,7 +190,7 @@ export function withTypedText(
     !isTooSmallForDate(read, code);
   if (isKept) {
     const kept = inPercent(withoutWords(typed, code), code);
-    const numberFormat = showing(code, readTypedCell(kept).value);
+    const numberFormat = showing(code, readTypedCell(kept).value, constantOf(cell));
     const style = numberFormat === code ? cell.style : { ...cell.style, numberFormat };
     return { ...cell, text: kept, style };
   }

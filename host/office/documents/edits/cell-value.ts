@@ -36,7 +36,7 @@ export function withValue(
     typeof value === "string" ? readText(value, cell, grid, column, isCounted) : { value };
   const own = cell.style?.numberFormat;
   const isKept = own !== undefined && fitsFormat(typed, own);
-  const code = isKept ? showing(own, typed.value) : withLocalDates(typed.format);
+  const code = isKept ? showing(own, typed.value, constantOf(cell)) : withLocalDates(typed.format);
   const style = code ? { ...cell.style, numberFormat: code } : cell.style;
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };

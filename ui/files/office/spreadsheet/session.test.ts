@@ -501,17 +501,17 @@ test("the user hears of an amount that a total leaves out", () => {
 
 test("among whole amounts, the first with cents is not rounded, and neither is their total", () => {
   const session = openCosts();
-  const texts = ["1,240", "1,350", "", "=SUM(D1:D3)", "=D4-D1", "=D4/8"];
+  const texts = ["1,240", "1,350", "", "=SUM(D1:D3)", "=D4-D1", "=D4/8", "=D2*1.1"];
   for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
-  session.select({ row: 5, col: 3 });
+  session.select({ row: 5, col: 3 }, { row: 6, col: 3 });
   setNumberFormat(session, "#,##0");
   const shown = () =>
-    session.grid.slice(0, 6).map((cells, row) => shownText(cells[3]!, session.values[row]![3]!));
-  expect(shown()).toEqual(["1,240", "1,350", "", "2,590", "1,350", "324"]);
+    session.grid.slice(0, 7).map((cells, row) => shownText(cells[3]!, session.values[row]![3]!));
+  expect(shown()).toEqual(["1,240", "1,350", "", "2,590", "1,350", "324", "1,485"]);
   session.setText({ row: 2, col: 3 }, "12.5");
   session.setText({ row: 1, col: 3 }, "9.75");
-  // What had a fraction before is rounded on purpose.
-  expect(shown()).toEqual(["1,240", "9.75", "12.5", "1,262.25", "22.25", "158"]);
+  // Shares and forecasts are rounded on purpose.
+  expect(shown()).toEqual(["1,240", "9.75", "12.5", "1,262.25", "22.25", "158", "11"]);
 });
 
 test("once all prices are in euros, with cents, so are the tax and what includes it", async () => {

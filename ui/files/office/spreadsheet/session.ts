@@ -354,7 +354,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.set({ history: step(this.state.history) });
   }
 
-  updateGrid(grid: Grid, follow = (edited: Workbook) => edited): void {
+  updateGrid(
+    grid: Grid,
+    follow = (edited: Workbook) => edited,
+    show = (_before: WorkbookValues, computed: ComputedWorkbook) => computed,
+  ): void {
     const active = this.sheet;
     const edited = follow(
       this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet)),
@@ -362,7 +366,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.#compute();
     const computed = computeWorkbook(edited, this.#lastComputed);
     const grown = growTables(computed, this.workbook.indexOf(active), active.grid);
-    const shown = showDecimals(this.#lastComputed.values, grown);
+    const shown = show(this.#lastComputed.values, grown);
     this.#computed.set(shown.workbook, shown);
     return this.commit(shown.workbook);
   }
@@ -384,8 +388,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   place(cells: readonly PlacedCell[]): void {
     const { grid } = this;
     const sheet = this.workbook.indexOf(this.sheet);
-    this.updateGrid(withNewBalances(grid, cells), (edited) =>
-      followCurrency(edited, sheet, grid, cells),
+    this.updateGrid(
+      withNewBalances(grid, cells),
+      (edited) => followCurrency(edited, sheet, grid, cells),
+      showDecimals,
     );
     const text = findUncountedText(this.workbook, sheet, cells);
     const example = formatForUser("#,##0.00", 1234.5);
