@@ -15,8 +15,12 @@ const openingFenceInCode = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]+\n/;
 /**
  * What the beginning of a continuation adds to an element that was cut off, and how much of that is `kept`.
  * Models repeat the line of the cut, open a code block for the rest, or begin the element or its text again.
+ * `isFenced` tells of such a block: they also end it, and often forget the closing tag.
  */
-export function joinContinuation(cut: string, more: string): { kept: number; text: string } {
+export function joinContinuation(
+  cut: string,
+  more: string,
+): { kept: number; text: string; isFenced?: boolean } {
   const opened = readOpeningTag(cut, 0, true);
   const [, slash] = /<(\/?)velkrin-studio-/i.exec(more) ?? [];
   // Below the end of the element, another change of the same file may follow.
@@ -28,13 +32,14 @@ export function joinContinuation(cut: string, more: string): { kept: number; tex
   const code = markdownFile.test(opened?.attributes.path ?? "")
     ? more
     : more.replace(openingFence, "");
+  const isFenced = code !== more;
   const text = cut.slice(opened?.end).trimStart();
   const beginning = text.slice(0, shownCutLength);
   // A single line may well stand twice.
   const isLong = beginning.length === shownCutLength && beginning.includes("\n");
   if (isLong && code.trimStart().startsWith(beginning))
-    return { kept: cut.length - text.length, text: code.trimStart() };
-  return { kept: cut.length, text: withoutOverlap(cut, code) };
+    return { kept: cut.length - text.length, text: code.trimStart(), isFenced };
+  return { kept: cut.length, text: withoutOverlap(cut, code), isFenced };
 }
 
 /** As `joinContinuation`, for what is no element. */

@@ -271,6 +271,22 @@ test.each([
   }
 });
 
+test("a file ends with the code block in which a continuation has its rest", () => {
+  for (const size of [1, 7, 500]) {
+    const answer = new Answer();
+    const markup = new ModelMarkup(answer);
+    write(markup, full(`${opened}const a`), size);
+    markup.resume();
+    const rest = ` = \`\n\${b}\`;\n${fence}\n\nNow it counts.\n`;
+    write(markup, full(`The rest:\n${fence}ts\n${rest}</v-write>`), size);
+    markup.pause();
+    expect(markup.isCut).toBe(false);
+    expect(short(answer.text)).toBe(
+      `${opened}const a = \`\n\${b}\`;\n</v-write>\n\nNow it counts.\n`,
+    );
+  }
+});
+
 test.each([
   ["The shop opens at ni", "The shop opens at nine.", "The shop opens at nine."],
   ["Hello. It opens at ni", "opens at nine.", "Hello. It opens at nine."],

@@ -29,6 +29,8 @@ interface OpenElement {
   name: string;
   /** The text of the element is code, which quotes no tags of ours as they are. */
   isCode: boolean;
+  /** Its rest stands in a code block, whose end is also its own. */
+  isFenced?: boolean;
   /** All of it that has been written. */
   written: string;
 }
@@ -39,8 +41,10 @@ const endOfThought = /<\/think(?:ing)?>/i;
 const orphanedEnd = /^<\/velkrin-studio-[a-z-]*\s*>/i;
 const slippedEnd =
   /<\/velkrin-studio(?:-[a-z-]*)?\s*>|<velkrin-studio-(?:write|search-replace)\s/gi;
+const slippedEndInFence = new RegExp(`${slippedEnd.source}|\`{3}(?=[^\\S\\n]*\\n)`, "gi");
 /** What may become a tag when more arrives. */
 const undecidedEnd = /<\/?[a-z-]*\s*$/i;
+const undecidedEndInFence = /(?:<\/?[a-z-]*|`{1,3})\s*$/i;
 /** A longer one has no end. */
 const maxTagLength = 20_000;
 
@@ -151,8 +155,9 @@ export class ModelMarkup {
       return;
     }
     const { written } = this.#element;
-    const { kept, text } = joinContinuation(written, this.#held);
+    const { kept, text, isFenced } = joinContinuation(written, this.#held);
     this.#held = text;
+    this.#element.isFenced = isFenced;
     if (kept === written.length) return;
     this.#replaceEnd(written.length - kept, "");
     this.#element.written = written.slice(0, kept);
@@ -215,18 +220,19 @@ export class ModelMarkup {
     const own = new RegExp(`</${element.name}\\s*>`, "i").exec(this.#held);
     const slip = element.isCode ? this.#findSlip(element) : undefined;
     const end = slip && slip.index < (own?.index ?? Infinity) ? slip : own;
-    this.#take(end?.index ?? startOfUndecided(this.#held));
+    const undecided = element.isFenced ? undecidedEndInFence : undecidedEnd;
+    this.#take(end?.index ?? startOfUndecided(this.#held, undecided));
     if (!end) return false;
     // The opening tag of the next element stays.
-    if (end[0].startsWith("</")) this.#skip(end[0].length);
+    if (!/^<\w/.test(end[0])) this.#skip(end[0].length);
     this.#put(`</${element.name}>`);
     this.#element = undefined;
     return true;
   }
 
   /** Models close a file with the name of another tag, or forget to before they begin the next. */
-  #findSlip({ written }: OpenElement): RegExpExecArray | undefined {
-    for (const slip of this.#held.matchAll(slippedEnd)) {
+  #findSlip({ written, isFenced }: OpenElement): RegExpExecArray | undefined {
+    for (const slip of this.#held.matchAll(isFenced ? slippedEndInFence : slippedEnd)) {
       const before = written.slice(-200) + this.#held.slice(0, slip.index);
       if (/(^|\n)[ \t]*$/.test(before)) return slip;
     }
@@ -318,7 +324,8 @@ export class ModelMarkup {
   }
 }
 
-const startOfUndecided = (text: string) => undecidedEnd.exec(text)?.index ?? text.length;
+const startOfUndecided = (text: string, undecided = undecidedEnd) =>
+  undecided.exec(text)?.index ?? text.length;
 
 const isCodeFile = ({ attributes: { path = "" } }: OpeningTag) =>
   /\.(?!mdx?$|txt$)\w+$/i.test(path);
