@@ -72,6 +72,9 @@ export function constantOf(cell: SheetCell): FormulaValue {
   return cell.style?.numberFormat === textFormat ? cell.text : readTypedCell(cell.text).value;
 }
 
+export const hasFigure = (cell: SheetCell): boolean =>
+  isFormula(cell) || typeof constantOf(cell) === "number";
+
 /** The text to edit, which reads as the same value again. */
 export function editTextOf(value: FormulaValue, code: string | undefined): string {
   if (typeof value === "string" && value !== "" && code !== textFormat)

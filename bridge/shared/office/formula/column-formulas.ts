@@ -7,7 +7,7 @@ import {
   positionsIn,
   type SheetRange,
 } from "./addresses.ts";
-import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
+import { changeReferences, hasFigure, isFormula, shiftCell } from "./cell-values.ts";
 import { moveReference, type SheetMove, type Span } from "./moves.ts";
 import {
   findInputs,
@@ -191,9 +191,11 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
     const isBeside = (at: number) => {
       if (!isFormula(cellAt(grid, { row: at, col }))) return false;
       if (Math.abs(at - row) === 1) return true;
-      // The name of a month may stand between them, or an entry without an amount.
+      // The name of a month may stand between them, or an entry without an amount. Below an average, the list has ended.
+      const between = grid.slice(Math.min(at, row) + 1, Math.max(at, row));
+      const hasEnded = between.some((cells) => hasFigure(cells[typed.col]!));
       const { minRow, maxRow } = regionAround(grid, { row: at, col });
-      return row >= minRow - 1 && row <= maxRow + 1;
+      return !hasEnded && row >= minRow - 1 && row <= maxRow + 1;
     };
     // A year that is typed above a list is a heading.
     if (above === Infinity || ![above, below].some(isBeside)) return [];

@@ -1,7 +1,7 @@
 import { isTotalLabel } from "../total-label.ts";
 import { type CellPosition, type CellRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { constantOf, isFormula, readTypedCell } from "./cell-values.ts";
+import { hasFigure, readTypedCell } from "./cell-values.ts";
 import { nextFilled } from "./column-formulas.ts";
 import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
 import { formatKind } from "./number-formats.ts";
@@ -33,8 +33,6 @@ function measureOf({ text, style }: SheetCell): string {
   const kind = formatKind(style?.numberFormat ?? readTypedCell(text).format);
   return kind === "percent" || kind.startsWith("date") ? kind : "figure";
 }
-
-const hasFigure = (cell: SheetCell) => isFormula(cell) || typeof constantOf(cell) === "number";
 
 /**
  * Whether a new figure above a total is surely one of the list that this adds up. An entry reads its own row, and may go

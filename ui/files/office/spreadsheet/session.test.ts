@@ -322,6 +322,20 @@ test.each<[string, string[][], [string, string], number]>([
   expect(session.values[5]?.[1]).toBe(expected);
 });
 
+test("a figure below the average of a list is no entry of it", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["In", "Balance"],
+    ["1", "=A2"],
+    ["2", "=B2+A3"],
+    ["3", "=B3+A4"],
+  ];
+  for (const [row, texts] of [...rows, ["=AVERAGE(A2:A4)"], ["12"]].entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  expect(session.values[5]?.slice(0, 2)).toEqual([12, null]);
+});
+
 test("an entry without an amount keeps none below it out of the total and the balance, also when sorted", () => {
   const session = openCosts();
   addSheet(session);
