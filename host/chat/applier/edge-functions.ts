@@ -8,7 +8,7 @@ import {
 import { redeploySupabaseFunctionsForChanges } from "#host/cloud/supabase/deploy-all.ts";
 import { type DeployingApp, noteNewFunctions } from "#host/cloud/supabase/deployed-functions.ts";
 import { hasEntryPoint } from "#host/cloud/supabase/function-files.ts";
-import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
+import { deploySupabaseFunction, listDeployable } from "#host/cloud/supabase/functions.ts";
 import { announceLeftoverFunctions } from "#host/cloud/supabase/leftover-functions.ts";
 import type { ApplyReport } from "./report.ts";
 
@@ -80,9 +80,11 @@ export class EdgeFunctionSync {
   async finish(changes: EntryChange[]): Promise<void> {
     const { project, appPath, report } = this.#target;
     const late = (project && findApp(project.appId)?.supabaseLateFunctions) ?? [];
-    // An answer that only tells something does not wait for a service that may be down.
-    for (const name of changes.length > 0 ? late : [])
-      if (hasEntryPoint(appPath, name)) this.#pending.add(name);
+    const present = late.filter((name) => hasEntryPoint(appPath, name));
+    // An answer that changes nothing may follow a failure, but would only tell of the same one again.
+    const ready =
+      project && changes.length === 0 ? await listDeployable(project, present) : present;
+    for (const name of ready) this.#pending.add(name);
     if (project) noteNewFunctions(project, listNew(changes));
     for (const step of this.#steps) await step();
     if (!project) return;

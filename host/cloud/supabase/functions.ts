@@ -46,19 +46,28 @@ function queueOf({ supabaseProjectId }: SupabaseProject): SupabaseFunctionDeploy
 const functionsPath = (project: SupabaseProject) =>
   urlPath`/v1/projects/${project.supabaseProjectId}/functions`;
 
-/** Nothing keeps the code that a deploy replaces, and customers may need it. */
-async function assertNameIsFree(project: DeployingApp, name: string): Promise<void> {
-  if (!isNewFunction(project, name)) return;
+/** The names of the functions that the project serves. Each answer may ask for them while some are not deployed yet. */
+async function listServed(project: DeployingApp): Promise<string[]> {
   const listing = requestSupabase<{ slug: string }[]>(project.organizationSlug, {
     action: "list functions",
     path: functionsPath(project),
   });
-  // With a name that stays taken, each answer asks this.
-  const served = await waitForService("supabase", listing);
-  if (served.every(({ slug }) => slug !== name)) return;
+  return (await waitForService("supabase", listing)).map(({ slug }) => slug);
+}
+
+/** Nothing keeps the code that a deploy replaces, and customers may need it. */
+async function assertNameIsFree(project: DeployingApp, name: string): Promise<void> {
+  if (!isNewFunction(project, name) || !(await listServed(project)).includes(name)) return;
   throw conflictError(
     `Supabase already runs another function "${name}", which this app has not made. It stays as it is. Give the new one another name, or first delete the other one at Supabase.`,
   );
+}
+
+/** Those functions that can be deployed now: none while the service is down, and no new one whose name is taken. */
+export async function listDeployable(project: DeployingApp, names: string[]): Promise<string[]> {
+  if (names.length === 0) return [];
+  const served = await listServed(project).catch(() => null);
+  return names.filter((name) => served && !(isNewFunction(project, name) && served.includes(name)));
 }
 
 /** With `bundleOnly` the project serves the new code only after `activateSupabaseFunctions`. */
