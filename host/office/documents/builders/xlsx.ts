@@ -343,7 +343,8 @@ function addFormats(sheets: ReadSheet[], file: WorkbookTree): void {
 
 /** The place of the same formula for another column. */
 function findTwin(cells: TypedValue[], column: number): number {
-  const shapeOf = ({ formula }: TypedValue) => formula?.replaceAll(/[A-Z]+(?=\$?\d)/g, "");
+  const shapeOf = ({ formula }: TypedValue) =>
+    formula?.replaceAll(/(?<![A-Z])[A-Z]{1,3}(?=\$?\d)/g, "");
   const shape = shapeOf(cells[column]!);
   return cells.findIndex((cell, at) => at !== column && shapeOf(cell) === shape);
 }

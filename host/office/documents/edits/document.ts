@@ -40,7 +40,7 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
 }
 
 /** As Markdown writes a note, and as a model reads those that the file has. */
-const noteSign = /^\s*\[\^[^\]\s]+\]:|^(?:Foot|End)note after "/m;
+const noteSign = /^[^\S\n]*\[\^[^\]\s]+\]:|^(?:Foot|End)note after "/m;
 
 /** What should stand at the foot of the page would stand in the middle of the text. */
 function refuseNewNotes({ find = "", replace = "", cells = [] }: DocumentChange): void {

@@ -111,7 +111,7 @@ export function readReplacement(
   { isMarked, lineMark, isOrdered, depth = -1 }: Quote,
   isInLine: boolean,
 ): WrittenLine[] {
-  const content = withoutIndent(markdown.replaceAll(/^\s*\n|\s+$/g, ""));
+  const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""));
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);

@@ -139,7 +139,7 @@ function writeBehindNote(
     (each, index) => at >= 0 && index > at && each.start < end && noteSign.test(outerXml(each)),
   );
   const [oldText, text] = [old.run.text, textOf(pieces)];
-  const word = /\S*\s*$/.exec(oldText)?.[0] ?? "";
+  const word = oldText.slice(oldText.trimEnd().search(/(?<!\S)\S*$/));
   const found = text.startsWith(oldText) ? oldText.length - word.length : text.lastIndexOf(word);
   const added = found + word.length;
   const blank = /\s$/.test(word) ? 0 : text.slice(added).search(/\s/);
