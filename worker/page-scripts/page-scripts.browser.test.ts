@@ -808,7 +808,8 @@ test.each([
     await panel.evaluate("received.splice(0)");
     await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
     await expect.poll(readOrders).toBe(people);
-    expect(await page.evaluate("localStorage.getItem('paid')")).toBeNull();
+    // The page may only now be loaded anew.
+    await expect.poll(() => page.evaluate("localStorage.getItem('paid')")).toBeNull();
     await (isTold ? waitForLoss("Ben") : waitForNoLoss());
   },
 );
@@ -941,6 +942,30 @@ test.each([
     await bringBack("Emil");
     await expect.poll(readOrders).toBe(later);
   }
+});
+
+test("the undo after a redo names no examples with which the newer code begins", async () => {
+  const since = Date.now();
+  const examples = '[{"name":"Example"}]';
+  await enterAndChange(`localStorage.setItem("orders", '${examples}')`);
+  const at = Date.now();
+  const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
+  for (const [step, entries] of [people, examples, withEmil].entries()) {
+    await panel.evaluate("received.splice(0)");
+    await expect
+      .poll(async () => {
+        const isRedo = step === 1;
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
+        return readOrders();
+      })
+      .toBe(entries);
+    if (step === 1) await waitForLoss("Emil");
+    if (step > 0) continue;
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+    await whenKept();
+  }
+  await waitForNoLoss();
 });
 
 test("the code to which a look at another version returns finds the entries in its own form", async () => {

@@ -70,7 +70,8 @@ export async function followCode(
     if (isOfUser && (!isMoved || findAdded(JSON.stringify(Object.values(former)), last)))
       replaced.push(key);
   }
-  next.byUser.push(...replaced);
+  // With the entries comes back which of them are his: the next undo or redo names no examples of the code.
+  next.byUser.push(...(periods[first - 1]?.byUser ?? []));
   kept.losses = kept.losses.filter(({ isOfCode }) => !isOfCode);
   const { made } = between.find((period) => period.made) ?? {};
   await noteLosses(kept, copies, { copy: next.copies[0]!, keys: replaced, change, made });
