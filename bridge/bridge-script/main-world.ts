@@ -3,6 +3,7 @@
 // Frames, where previewed apps run, get no bridge.
 import type { LocaleFacts } from "../shared/office/locale-facts.ts";
 import type { HostBridge } from "../window/host-bridge.ts";
+import { limitLoggedLines } from "./frame-console.ts";
 import { endMessageLoops, printOnlyForUser, reportRefusedScripts } from "./frame-dialogs.ts";
 import { refusePdfScripts } from "./frame-pdf.ts";
 import { openPlainWindows } from "./frame-windows.ts";
@@ -53,6 +54,7 @@ function rememberDrops(): (file: File) => string {
 
 if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridge());
 else {
+  limitLoggedLines();
   closeWebRtc();
   refusePdfScripts();
   openPlainWindows();

@@ -286,6 +286,22 @@ test("a previewed app can't lock the window with one message after the other", a
   });
 });
 
+test("a previewed app can't fill the browser's memory with what it logs in a loop", async () => {
+  await studio.withPage(async (page) => {
+    let lines = 0;
+    page.on("console", () => lines++);
+    const end = page.waitForEvent("console", (line) => line.text() === "end");
+    // All within one second, however busy the machine is.
+    await page.frameLocator("iframe").locator("body").evaluate(`performance.now = () => 0;
+      for (let line = 0; line < 10_000; line++) console.log(line);
+      performance.now = () => 1e6;
+      console.log("end");
+      delete performance.now;`);
+    await end;
+    expect(lines).toBeLessThan(5_000);
+  });
+});
+
 test("a PDF runs no scripts, which could lock the window and send on what it holds", async () => {
   await studio.withPage(async (page) => {
     await page.frameLocator("iframe").locator("body").evaluate(`{
