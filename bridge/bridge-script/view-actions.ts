@@ -209,7 +209,7 @@ const actions: PageActions = {
   },
   describePress(index, { isText, isMove, saved }) {
     const element = index === null ? findFocus() : requireElement(index);
-    if (isText && element && takesText(element)) return null;
+    if (isText && element && takesText(element) && !element.matches(saved)) return null;
     if (isMove && !element?.matches(saved)) return null;
     if (index !== null && element?.matches(sendsNothing) && !element.matches(saved)) return null;
     if (index !== null && element?.matches(plainLink)) {

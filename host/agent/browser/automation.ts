@@ -335,8 +335,8 @@ export class BrowserAutomation {
     const describe = (mayFill: boolean) =>
       describePress(currentPage.get(), { name, args, call, mayFill });
     // A mission asks each time that something is sent.
-    const isKey = name === "send_keys";
-    const sent = beforeSubmission && (isKey || mayPress(name, args)) && (await describe(true));
+    const maySend = mayChange(name, args) || mayPress(name, args);
+    const sent = beforeSubmission && maySend && (await describe(true));
     const press =
       sent || (mayChange(name, args) && mustAskToPress(page, call) && (await describe(false)));
     if (press && "opens" in press) {
@@ -457,6 +457,9 @@ const changedByMove = "select, [type=radio], [type=range]";
 const sentByChange =
   ":is([onchange], [onchange] *, :not(form:has([type=submit], [type=image], button:not([type])) *)):not([method=get i] *)";
 
+/** Most texts wait for a button, also where there is no form. */
+const sentByWriting = ":is([onchange], [onchange] *):not([method=get i] *)";
+
 /**
  * As the user is asked; null for what sends nothing, or only within the app that the model builds. Of a link only its
  * address is opened: a script could send something at a click.
@@ -480,7 +483,8 @@ async function describePress(
   const isText = isKey && writesText(asText(args.keys));
   const isMove = isKey && !isText;
   const changed = isMove ? changedByMove : name === "click_element" ? changedByClick : "*";
-  const saved = mayFill ? `:is(${changed}):is(${sentByChange})` : changed;
+  const sent = isText || name === "input_text" ? sentByWriting : sentByChange;
+  const saved = mayFill ? `:is(${changed}):is(${sent})` : changed;
   const target = await page.act("describePress", index, { isText, isMove, saved });
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" ? target : null;

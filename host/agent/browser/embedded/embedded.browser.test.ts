@@ -536,6 +536,7 @@ describe("the agent's tool", () => {
       <select id="when"><option>Keep<option>Send now</select> <form><select aria-label="List"><option>Friends<option>All</select>
         <input type="checkbox" aria-label="Urgent" checked><button>Go</button></form>
       <form method="get"><select onchange="form.submit()"><option>Newest<option>Cheapest</select></form>
+      <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
       <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -582,6 +583,10 @@ describe("the agent's tool", () => {
     expect(await send()).toContain("#sent");
     expect(JSON.stringify(requestToolConsent.mock.lastCall)).toContain(text);
     await turn.run("read_page");
+    // A script sends this form as soon as its field is left.
+    expect(await turn.run("input_text", { index: 8, text: "500" })).toContain("BLOCKED");
+    await turn.run("click_element", { index: 8 });
+    expect(await turn.run("send_keys", { keys: "5" })).toContain("BLOCKED");
     for (const field of [
       { index: 4, option: "All" },
       { index: 7, option: "Cheapest" },
