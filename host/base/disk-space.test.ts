@@ -17,9 +17,13 @@ test("a full disk gets the room of the reserve step by step, until the user has 
   const keepWith = (freeMegabytes: number) => {
     const free = { bsize: 1024 ** 2, bavail: freeMegabytes };
     vi.mocked(statfsSync).mockReturnValue(Object.assign(disk, free));
-    return [keepReserve(folder, file), statSync(file).size / 1024 ** 2];
+    return [
+      keepReserve(folder, file),
+      (statSync(file, { throwIfNoEntry: false })?.size ?? 0) / 1024 ** 2,
+    ];
   };
 
+  expect(keepWith(100_000)).toEqual([true, 0]);
   expect(keepWith(1000)).toEqual([true, 50]);
   expect(keepWith(30)).toEqual([true, 50]);
   expect(keepWith(0)).toEqual([false, 40]);
