@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
 import { hasLostAppData, uniteAppData, storagePartitioning } from "./app-data.ts";
 import { findBrowser } from "./browser-path.ts";
@@ -86,7 +86,11 @@ async function serveApp() {
       openToTests: true,
       disabledFeatures,
     });
-    const [debuggingPort] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
+    const portFile = join(profile, "DevToolsActivePort");
+    const [debuggingPort] = await vi.waitFor(
+      () => readFileSync(portFile, "utf8").split("\n"),
+      10_000,
+    );
     const browser = await attachToBrowser(debuggingPort!);
     const [product, window] = [
       await browser.contexts()[0]!.newPage(),
