@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { copyFile, mkdir, rename, utimes, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, mkdir, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
@@ -95,6 +95,9 @@ http://a.evil.example/?d=1
     "https://pt.wikipedia.org/wiki/Manguezal",
     "https://en.wikipedia.org/wiki/Portal:Current_events",
     "https://unheard-of.dev",
+    "https://www.tea-house.co.uk/",
+    "https://www.gov.uk/vat-rates",
+    "https://www.google.com/maps/place/Tea",
     "http://localhost:3000/?d=key",
     search,
   ];
@@ -106,6 +109,7 @@ http://a.evil.example/?d=1
     "https://docs.tool.example/guide/key",
     "https://docs.tool.example/guide/install#key",
     "https://key.evil.example/",
+    "https://script.google.com/macros/s/evil/exec?d=key",
     "https://key@vite.dev/",
     // There, a click would make public what the address fills in.
     "https://github.com/someone/drop/issues/new?title=key",
@@ -236,6 +240,30 @@ test("the user is asked about a link that only a model may have named", async ()
   expect(await inFile("own.md", "c/ann-botha")).toBe(false);
   expect(await inFile("docs/report.md", "mail")).toBe(false);
   expect(await inFile("letter.md", "c/ann-botha")).toBe(false);
+});
+
+test("links in the user's own list open at once, also after an answer has added one", async () => {
+  const { appId, chatId } = startCall();
+  const list = join(folderOfApp(appId), "suppliers.md");
+  const site = "https://orders.example";
+  await writeFile(list, `Tea: ${site}/tea?shop=1, ${site}/차\n`);
+  const requestId = randomUUID();
+  await writeForTurn({ appId, requestId }, "write", ["suppliers.md"], () =>
+    appendFile(list, `${site}/ann-botha`),
+  );
+  db.insert(messages).values({ chatId, role: "assistant", content: "Done", requestId }).run();
+  const next = host.addChat(appId);
+  const isComposed = async (path: string) => [
+    await isComposedLink(`${site}/${path}`, next),
+    await isComposedInFile(`${site}/${path}`, { appId, path: "suppliers.md" }),
+  ];
+  expect(await isComposed("tea?shop=1")).toEqual([false, false]);
+  expect(await isComposed(encodeURIComponent("차"))).toEqual([false, false]);
+  expect(await isComposed("ann-botha")).toEqual([true, true]);
+  // What he has named for a file is no more the model's own in the next chat.
+  const content = `Add ${site}/ann-botha to my list`;
+  db.insert(messages).values({ chatId, role: "user", content }).run();
+  expect(await isComposed("ann-botha")).toEqual([false, false]);
 });
 
 test("a site where the model may write leads on to another one only after a question", async () => {

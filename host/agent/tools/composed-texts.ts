@@ -32,6 +32,9 @@ const referenceSites = new Set(
     "docs.aws.amazon.com account.mapbox.com docs.mapbox.com openweathermap.org themoviedb.org",
     "newsapi.org pexels.com pixabay.com developer.spotify.com console.twilio.com app.sendgrid.com",
     "developer.paypal.com api.slack.com developer.apple.com developer.android.com fonts.googleapis.com",
+    // What everybody is told to look up. Only an authority gets a name below these.
+    "google.com/search google.com/maps youtube.com support.google.com support.microsoft.com support.apple.com",
+    "gov gov.uk gov.au gov.br gov.in gov.za govt.nz gc.ca europa.eu bund.de gob.es gob.mx gouv.fr go.jp go.kr",
   ].flatMap((sites) => sites.split(" ")),
 );
 
@@ -151,7 +154,7 @@ function note(known: Set<string>, address: string): void {
 const isPlain = (page: string): boolean =>
   /^https?:\/\/[^/]+(\/[\p{L}\p{M}\p{N}@_.~+,()'!*-]+)*\/?$/u.test(decode(page));
 
-function decode(address: string): string {
+export function decode(address: string): string {
   try {
     return decodeURIComponent(address);
   } catch {
@@ -213,8 +216,11 @@ function targetsOf({ pathname, search, searchParams }: URL): URL[] {
   return parts.flatMap((part) => (/^https?:\//i.test(part) && URL.parse(part)) || []);
 }
 
-const isOfReferenceSite = ({ host }: URL): boolean =>
-  [...host.matchAll(/(?<![^.])/g)].some(({ index }) => referenceSites.has(host.slice(index)));
+const isOfReferenceSite = ({ host, pathname }: URL): boolean =>
+  [...host.matchAll(/(?<![^.])/g)].some(({ index }) => {
+    const site = host.slice(index);
+    return referenceSites.has(site) || referenceSites.has(site + /^\/[^/]*/.exec(pathname)?.[0]);
+  });
 
 /** These fill in nothing that others could read, but search, sort or turn pages. */
 const readingFields = new Set("q query search page sort order tab type state since".split(" "));
@@ -246,10 +252,20 @@ export function isNamed(url: URL, chatId: number): boolean {
   );
 }
 
+/** In these countries a domain has three parts, and nobody can buy the last two. */
+const countryEndings = [
+  String.raw`(co|org|ac)\.uk|(com|org|net)\.(au|br)|com\.(ar|cn|co|hk|mx|my|pe|ph|sg|tr|tw|ua|vn)`,
+  String.raw`(co|org)\.(nz|za)|co\.(id|il|in|ke|th)|(co|or|ne|ac)\.(jp|kr)`,
+].join("|");
+
+/** A domain by itself has to be bought for each text that it could carry. */
+const homePage = new RegExp(
+  String.raw`^((app|docs|help|login|mail|my|support)\.)?[\w-]+\.([a-z]+|${countryEndings})$`,
+);
+
 function isNamedByOthers(address: string, chatId: number): boolean {
   if (sitesOf(chatId).named.has(address)) return true;
-  // A domain by itself has to be bought for each text that it could carry.
-  return /^(docs\.)?[\w-]+\.[a-z]+$/.test(address) || isNamedByUser(address, chatId);
+  return homePage.test(address) || isNamedByUser(address, chatId);
 }
 
 function isNamedByUser(address: string, chatId: number): boolean {

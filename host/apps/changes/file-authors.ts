@@ -5,15 +5,20 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { folderOfApp } from "../app-records.ts";
-import { nameOf } from "./contents.ts";
-import type { EntryChange } from "./entries.ts";
+import { nameOf, readContent } from "./contents.ts";
+import { type EntryChange, isFile } from "./entries.ts";
 import { readRecord } from "./record.ts";
 
 /**
  * The chats whose answers have changed a file of this name, by whichever tool or command, or have left one that the
- * user has renamed or copied since. Without an app: of any.
+ * user has renamed or copied since. Without an app: of any. Answers that have found there what `isFound` looks for, as
+ * in the user's own text, do not count.
  */
-export async function findAuthors(appId: number | undefined, path: string): Promise<number[]> {
+export async function findAuthors(
+  appId: number | undefined,
+  path: string,
+  isFound: (content: Buffer) => Promise<boolean> = async () => false,
+): Promise<number[]> {
   const fileName = (file: string) => file.split(/[\\/]/).at(-1)!.toLowerCase();
   const name = fileName(path);
   const place = appId === undefined ? path : resolve(folderOfApp(appId), path);
@@ -33,10 +38,13 @@ export async function findAuthors(appId: number | undefined, path: string): Prom
   const authors = await mapConcurrently(answers, 16, async ({ chatId, requestId, ...answer }) => {
     const changes = requestId === null ? null : await readRecord(requestId);
     // The records of old answers are cleared away.
-    const isAuthor = changes
-      ? changes.some((one) => fileName(one.path) === name || isLeft(one))
-      : answer.knows;
-    return isAuthor ? [chatId] : [];
+    if (!changes) return answer.knows ? [chatId] : [];
+    for (const one of changes) {
+      if (fileName(one.path) !== name && !isLeft(one)) continue;
+      const former = isFile(one.before) ? await readContent(one.before!.id) : null;
+      if (!former || !(await isFound(former))) return [chatId];
+    }
+    return [];
   });
   return [...new Set(authors.flat())];
 }
