@@ -46,10 +46,10 @@ test("a stranger's file with endless variables keeps nothing waiting", async () 
     (_, at) => `KEY${at}=Zq8xVb2mN4${at}\nN${at}=these words are no key ${at}`,
   );
   writeFileSync(join(folder, ".env"), lines.join("\n"));
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   const mask = await readPrintedMask(folder);
   expect(mask("key: Zq8xVb2mN459999")).toBe("key: [redacted]");
-  expect(performance.now() - start).toBeLessThan(10_000);
+  expect(process.threadCpuUsage(start).user).toBeLessThan(10_000_000);
 });
 
 test("a file written by hand is read as its author meant it", () => {

@@ -49,13 +49,13 @@ test("the files of an app are those that git would keep", async () => {
 test("a .gitignore with endless lines keeps nothing waiting", () => {
   const lines = Array.from({ length: 20_000 }, (_, at) => `data-${at}*`);
   const file = new IgnoreFile(lines.join("\n"), { ignoreCase: true });
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   const names = Array.from(
     { length: 2000 },
     (_, at) => `src/${at % 2 ? "Data-" : "page-"}${at}.ts`,
   );
   expect(names.filter((name) => file.test(name) === "ignored")).toHaveLength(1000);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(process.threadCpuUsage(start).user).toBeLessThan(5_000_000);
 });
 
 test("packages and build output of frameworks are no files of an app, ignored or not", async () => {

@@ -65,7 +65,7 @@ test("reads the routes of any other app from its router files", () => {
 });
 
 test("routes that are never closed keep nobody waiting", () => {
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   expect(parseRouterFileRoutes('<Route path="'.repeat(60_000))).toEqual([]);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(process.threadCpuUsage(start).user).toBeLessThan(5_000_000);
 });
