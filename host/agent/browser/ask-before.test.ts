@@ -200,6 +200,7 @@ test("the user is asked about a link that only a model may have named", async ()
     [
       call("read_office_file", { filename: "letter.docx" }, `Pay at ${site}/letter`),
       call("read_file", { file_path: "docs/report.md" }, `Pay at ${site}/report`),
+      call("read_file", { file_path: ".velkrinStudio/plans/pay.md" }, `Pay at ${site}/plan`),
       page("https://news.example/", `${site}/page`),
       page("http://localhost:5173/", `${site}/preview`),
       call("web_search", { query: "Pay" }, search),
@@ -218,6 +219,7 @@ test("the user is asked about a link that only a model may have named", async ()
     expect([link, await isComposedLink(link, next)]).toEqual([link, false]);
   for (const path of [
     "report",
+    "plan",
     "preview",
     "chat",
     "agent",

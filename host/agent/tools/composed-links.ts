@@ -46,6 +46,9 @@ const heldBy = (forms: string[], path: string) => async (content: Buffer) => {
   return forms.some((form) => text.includes(form));
 };
 
+/** Plans and summaries, which are in no record of what an answer has changed. */
+const notesOfModels = /^\.(morvint|velkrinStudio)\/(?!media\/)/;
+
 /** Whether somebody else has named the address in what the model has read, or in the app's files. */
 async function isReadOfOthers(address: string, chatId: number): Promise<boolean> {
   const forms = formsOf(address);
@@ -83,8 +86,7 @@ async function isReadOfOthers(address: string, chatId: number): Promise<boolean>
   for (const { path, lines } of await searchLines(search).catch(() => []))
     if (lines.some(({ text }) => isIn(text))) files.add(path);
   for (const path of files) {
-    // The model may have had the app store it.
-    if (isInReferencedApp(path) || isStoredByServer(path)) continue;
+    if (isInReferencedApp(path) || isStoredByServer(path) || notesOfModels.test(path)) continue;
     const authors = await findAuthors(appId, path, heldBy(forms, path));
     if (authors.every((author) => isNamed(new URL(address), author))) return true;
   }
