@@ -9,13 +9,14 @@ import {
   type MessageRow,
   messages,
 } from "#host/core/database/index.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { mayHaveRun } from "#host/cloud/sql/lost-answer.ts";
 import { isMigration } from "#host/cloud/sql-place.ts";
 import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
 import { parseExecuteSqlTags, parseFileChanges } from "../response-tags/parsers.ts";
 import { cutOutcome } from "./answer-tags.ts";
-import { mayHaveChanged } from "./earlier-answer.ts";
 
 /** A call that changes something. One without an output has not ended. */
 export interface SubAgentCall {
@@ -108,13 +109,16 @@ export function describeLastingCalls(
 }
 
 /** The messages of which the next prompt tells something, of those that a fork of the chat leaves behind. */
-export const listLasting = (chatId: number, leftBehind: MessageRow[]): MessageRow[] =>
-  [...leftBehind, ...listTakenBack(chatId)].filter(
-    (message) =>
-      message.knownFiles ||
-      mayHaveChanged(readAnswerSteps(message.content)) ||
-      describeCallsFor([message]),
+export async function listLasting(chatId: number, leftBehind: MessageRow[]): Promise<MessageRow[]> {
+  const all = [...leftBehind, ...listTakenBack(chatId)];
+  // One that has replaced another has that one's changes, too.
+  const records = await mapConcurrently(all, 16, async ({ requestId }) =>
+    requestId ? readRecord(requestId) : null,
   );
+  return all.filter(
+    (message, index) => message.knownFiles || records[index]?.length || describeCallsFor([message]),
+  );
+}
 
 function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {
   const requestIds = takenBack.flatMap(({ requestId }) => requestId ?? []);

@@ -47,15 +47,18 @@ export async function findFileNews(
   folder: string,
   { known, undone, left }: Record<"known" | "undone" | "left", FileNews["texts"]>,
 ): Promise<FileNews | null> {
-  const ofOthers = Object.entries(known).filter(([path]) => !(path in left));
+  const without = (told: object, texts: FileNews["texts"]) =>
+    Object.fromEntries(Object.entries(texts).filter(([path]) => !(path in told)));
+  const stillThere = await compareFiles(folder, left, stillChanged);
   const news = [
-    await compareFiles(folder, Object.fromEntries(ofOthers), changedByOthers),
-    await compareFiles(folder, left, stillChanged),
+    await compareFiles(folder, without(left, known), changedByOthers),
+    stillThere,
   ].flatMap((one) => one ?? []);
   const intro = existsSync(join(folder, ".data"))
     ? `${changedBack} ${storedByServer}`
     : changedBack;
-  const { note } = (await compareFiles(folder, undone, intro)) ?? {};
+  const changedSince = without(stillThere?.texts ?? {}, undone);
+  const { note } = (await compareFiles(folder, changedSince, intro)) ?? {};
   const notes = [...news.map((one) => one.note), note].filter(Boolean);
   if (news.length + notes.length === 0) return null;
   return {

@@ -312,15 +312,23 @@ test("a fork in a project without versions hears what the answers that it lacks 
   const chatId = host.addChat(project.id);
   const chat = await TestChat.open(host.window, chatId);
   const raise = { file_path: "prices.txt", search: "100", replace: "110" };
-  model.reply("Hello.", { tools: { search_replace: raise } }, "Raised.", "They are raised.");
-  for (const prompt of ["Hello", "Raise by 10 %"]) await chat.send(prompt);
+  model.reply("Hello.");
+  await chat.send("Hello");
+  model.stream().endWithToolCall("search_replace", raise);
+  model.fail(400, "Not now");
+  await chat.send("Raise by 10 %");
+  model.reply("It is raised.", "They are raised.");
+  await chat.send("Raise by 10 %", { redo: true });
   const messageId = (await chat.load()).messages.at(-2)!.id;
   const preview = await openPreview(host.window, project.id);
   const place = { chatId, messageId, restoreCodebase: false };
   const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
   expect(await textsOf(createdChatId!)).toEqual(["Hello", "Hello."]);
+  writeFileSync(join(directory, "prices.txt"), "115");
   await (await TestChat.open(host.window, createdChatId!)).send("Raise by 10 %");
-  expect(JSON.stringify(model.requests.at(-1))).toContain("-100\\n+110");
+  const heard = JSON.stringify(model.requests.at(-1));
+  expect(heard).toContain("-100\\n+115");
+  expect(heard).not.toContain("has undone");
 });
 
 test("a restore to a message cancels the running turn and commits what it has written", async () => {

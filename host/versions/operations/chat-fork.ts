@@ -68,7 +68,9 @@ export async function forkChat(
   point: ForkPoint,
   initialCommitHash: string | null,
 ): Promise<number> {
-  const chatId = copyChat(point, initialCommitHash);
+  // The next prompt tells of what lasts, or the model could book twice.
+  const lasting = await listLasting(point.chat.id, point.laterMessages);
+  const chatId = copyChat(point, { initialCommitHash, lasting });
   copyBlueprints(point.chat.id, chatId);
   const texts = point.earlierMessages.map(({ content }) => content);
   await followPlansOfAnswers({ appId: point.chat.appId, chatId }, texts);
@@ -76,8 +78,8 @@ export async function forkChat(
 }
 
 function copyChat(
-  { chat, earlierMessages, needsSummary, laterMessages }: ForkPoint,
-  initialCommitHash: string | null,
+  { chat, earlierMessages, needsSummary }: ForkPoint,
+  { initialCommitHash, lasting }: { initialCommitHash: string | null; lasting: Message[] },
 ): number {
   const { appId, title, chatMode, modelSelection } = chat;
   const referenced = chat.referencedAppIds?.filter(Number.isInteger);
@@ -103,8 +105,6 @@ function copyChat(
         .values({ ...message, id: undefined, chatId, userInputRequestId: null })
         .returning({ id: messages.id })
         .get().id;
-    // The next prompt tells of what lasts, or the model could book twice.
-    const lasting = listLasting(chat.id, laterMessages);
     if (lasting.length > 0)
       tx.insert(undoneTurns)
         .values({ chatId, firstMessageId: newest + 1, messages: lasting })
