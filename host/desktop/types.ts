@@ -161,6 +161,8 @@ export interface PageRequest {
 
 export type MayRequest = (request: PageRequest) => Promise<boolean>;
 
+export type MayPost = (url: string) => Promise<boolean>;
+
 /** An alert, confirm, prompt or "Leave this page?" of a view's page, which waits for its answer. */
 export interface PageDialog {
   type: string;
@@ -211,6 +213,11 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   input(message: SurfaceMessage): Promise<unknown>;
   openDialog(): PageDialog | null;
   answerDialog(accept: boolean, text?: string): Promise<void>;
+  /**
+   * Has each form wait that the page or a window opened by it sends from now on, also by a script, until `mayPost`
+   * has decided. The page stays as it is if it may not. Null lets all go.
+   */
+  judgeForms(mayPost: MayPost | null): Promise<void>;
   setSize(width: number, height: number): void;
   /** A hidden view sends no pictures, and its page is throttled like one in a background tab. */
   setVisible(isVisible: boolean): void;

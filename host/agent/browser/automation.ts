@@ -353,8 +353,17 @@ export class BrowserAutomation {
     )
       throw skipped("The page was left meanwhile, so nothing was done. Read the one that is open.");
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
+    const isFree = !maySend || sent || (page && mayTryOut(page, call));
+    const findAnswer =
+      (maySend || leavesPage.has(name)) &&
+      (await askBeforeForms(currentPage.get(), name, args, isFree ? undefined : beforeSubmission));
     const { operation, args: input } = step;
-    const execute = () => executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+    const execute = async () => {
+      const done = await executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+      const answer = findAnswer && findAnswer();
+      if (answer) await answer.then(() => currentPage.get().settle());
+      return done;
+    };
     // Nobody can leave a page that shows a dialog, or read it, so it stays with the agent that may answer.
     const isKept = (name === "read_page" ? currentPage.get() : session.view).openDialog() !== null;
     const running = isKept ? execute() : this.#findPage(session, { name, args, call }, execute);
@@ -455,7 +464,7 @@ const changedByMove = "select, [type=radio], [type=range]";
  * listen for. By a form with "get", as shops have one to sort by, the page only asks for another one.
  */
 const sentByChange =
-  ":is([onchange], [onchange] *, :not(form:has([type=submit], [type=image], button:not([type])) *)):not([method=get i] *)";
+  ":is([onchange], [onchange] *, [onclick], :not(form:has([type=submit], [type=image], button:not([type])) *)):not([method=get i] *)";
 
 /** Most texts wait for a button, also where there is no form. */
 const sentByWriting = ":is([onchange], [onchange] *):not([method=get i] *)";
@@ -489,6 +498,32 @@ async function describePress(
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" ? target : null;
   return target && { operation: name, ...args, ...target };
+}
+
+/**
+ * A script may send a form as soon as something in it is changed, and no page tells that before. So the form waits
+ * while `ask` shows it to the user. Returns how to find his answer, which throws if he refuses.
+ */
+async function askBeforeForms(
+  page: EmbeddedView,
+  name: string,
+  args: OperationArgs,
+  ask: Caller["beforeSubmission"],
+): Promise<() => Promise<void> | undefined> {
+  let answer: Promise<void> | undefined;
+  const index = actsOnElement.has(name) ? Number(args.index) : null;
+  const any = { isText: false, isMove: false, saved: "*" };
+  // Now: a page that is about to go answers nothing more.
+  const changed = ask && (await page.act("describePress", index, any));
+  const mayPost = (sendsTo: string) => {
+    answer ??= ask?.({ operation: name, ...args, ...changed, sendsTo }) ?? Promise.resolve();
+    return answer.then(
+      () => true,
+      () => false,
+    );
+  };
+  await page.judgeForms(ask ? mayPost : null);
+  return () => answer;
 }
 
 /** The operations that do nothing with the page that is open. */

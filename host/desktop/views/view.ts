@@ -7,7 +7,14 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
-import type { Dialogs, EmbeddedView, PageDialog, ShellWindow, ViewEvents } from "../types.ts";
+import type {
+  Dialogs,
+  EmbeddedView,
+  MayPost,
+  PageDialog,
+  ShellWindow,
+  ViewEvents,
+} from "../types.ts";
 import { findOwnWorld, runInOwnWorld } from "../windows/bridge-world.ts";
 import { followFrames } from "../windows/frames.ts";
 import { endIfStuck } from "../windows/stuck-page.ts";
@@ -30,6 +37,11 @@ interface ViewContext {
   window: ShellWindow | null;
 }
 
+/** What a page may send, and the windows that it has opened. */
+export interface FormRules {
+  mayPost: MayPost | null;
+}
+
 export class View implements EmbeddedView {
   readonly id = randomUUID();
   readonly #target: ViewTarget;
@@ -39,14 +51,21 @@ export class View implements EmbeddedView {
   readonly #events = new Emitter<ViewEvents>();
   readonly on: EmbeddedView["on"] = (event, listener) => this.#events.on(event, listener);
   readonly #end = new AbortController();
+  readonly formRules: FormRules;
+  #judgesForms = false;
   #dialog: PageDialog | null = null;
   #state = { url: "", title: "", isLoading: false };
 
-  constructor(target: ViewTarget, context: ViewContext) {
+  constructor(target: ViewTarget, context: ViewContext, formRules: FormRules = { mayPost: null }) {
+    this.formRules = formRules;
     this.#target = target;
     this.#context = context;
     this.#session = createViewSession(target.session, this.#end.signal);
-    this.#surface = new SurfaceLink(this.#session, () => this.#events.emit("pressed-by-user"));
+    this.#surface = new SurfaceLink(this.#session, () => {
+      // What he presses himself he also sends.
+      formRules.mayPost = null;
+      this.#events.emit("pressed-by-user");
+    });
     target.events.on("closed", () => this.close());
   }
 
@@ -70,6 +89,8 @@ export class View implements EmbeddedView {
     this.#followDialogs();
     showPageDialogs(session, dialogs, window, this.#end.signal);
     await Promise.all([
+      // First of all: what the page begins with may be the answer to a form.
+      this.judgeForms(this.formRules.mayPost),
       this.#prepareFrame(session),
       followFrames(this.#target.browser, session, (frame) => this.#prepareFrame(frame)),
       session.send("Runtime.runIfWaitingForDebugger"),
@@ -154,6 +175,26 @@ export class View implements EmbeddedView {
 
   async answerDialog(accept: boolean, text?: string): Promise<void> {
     await this.#session.send("Page.handleJavaScriptDialog", { accept, promptText: text });
+  }
+
+  async judgeForms(mayPost: MayPost | null): Promise<void> {
+    this.formRules.mayPost = mayPost;
+    // It stays on: to end it would let go of a form that waits.
+    if (!mayPost || this.#judgesForms) return;
+    this.#judgesForms = true;
+    this.#session.on("Fetch.requestPaused", ({ requestId, request: { method, url } }) => {
+      const isFree = method === "GET" || !this.formRules.mayPost;
+      Promise.resolve(isFree || this.formRules.mayPost?.(url))
+        .then((isAllowed) =>
+          isAllowed
+            ? this.#session.send("Fetch.continueRequest", { requestId })
+            : this.#session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }),
+        )
+        .catch(() => {
+          // The page has gone.
+        });
+    });
+    await this.#session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
   }
 
   announce(opened: EmbeddedView): void {

@@ -8,7 +8,7 @@ import type { Dialogs, EmbeddedView, MayRequest, ShellWindow } from "../types.ts
 import type { Target } from "../windows/target.ts";
 import { Partition, type ViewTarget } from "./partition.ts";
 import { showInOwnWindow } from "./popup-window.ts";
-import { View } from "./view.ts";
+import { type FormRules, View } from "./view.ts";
 
 const logger = createLogger("desktop");
 
@@ -65,15 +65,15 @@ export class EmbeddedViews {
     return partition;
   }
 
-  #adopt(target: ViewTarget, window: ShellWindow | null): View {
+  #adopt(target: ViewTarget, window: ShellWindow | null, formRules?: FormRules): View {
     const { server, scripts, dialogs } = this.#services;
-    const view = new View(target, { scripts, dialogs, window });
+    const view = new View(target, { scripts, dialogs, window }, formRules);
     const stopServing = server.serveSocket(viewSocketPath + view.id, (request, socket, head) =>
       this.#sockets.handleUpgrade(request, socket, head, (opened) => view.connect(opened)),
     );
     view.on("destroyed", stopServing);
     target.events.on("popup", (popupTarget) => {
-      const popup = this.#adopt(popupTarget, window);
+      const popup = this.#adopt(popupTarget, window, view.formRules);
       popup.on(
         "destroyed",
         view.on("destroyed", () => popup.close()),

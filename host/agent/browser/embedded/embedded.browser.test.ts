@@ -595,6 +595,45 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's worker changes nothing by which a script sends a form, unless the user lets it", async () => {
+    const app = host.addApp();
+    const ledger = { title: "Vote", objective: "", milestones: [], teamRoster: [] };
+    createMissionLedger(app.folder, ledger);
+    const chatId = host.addChat(app.id);
+    const turn = startBrowserTurn(host, tool, app.id, { chatId });
+    missionWorkers.set(chatId, { missionSlug: "vote", botName: "Ada" });
+    onTestFinished(() => void missionWorkers.delete(chatId));
+    const answers = ["rejected", "rejected", "approved"];
+    const asked: string[] = [];
+    const answer = ({ approvalId, command }: MissionApprovalRequest) => {
+      asked.push(command);
+      settleMissionApproval(approvalId, answers.shift() ?? "rejected");
+    };
+    missionApprovalEvents.on("approval_pending", answer);
+    onTestFinished(() => void missionApprovalEvents.off("approval_pending", answer));
+    const frame = `<form method="post" action="sent"><input type="radio" aria-label="Yes" oninput="form.submit()"><button>Vote</button></form>`;
+    const html = `<form method="post" action="sent" target="_blank"><input type="checkbox" aria-label="All"><button>Go</button></form>
+      <form method="post" action="sent"><input aria-label="Code"></form> <iframe srcdoc='${frame}'></iframe>
+      <script>document.oninput = ({ target }) => { if (target.value.length !== 3) target.form.submit() }</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*poll/, () => new Response(html, { headers }));
+    const sent = vi.fn(() => new Response("Sent"));
+    server.script(/POST .*sent/, sent);
+
+    await turn.run("go_to_url", { url: site("poll") });
+    await turn.run("read_page");
+    const write = (text: string) => turn.run("input_text", { index: 2, text });
+    expect(await write("123")).toContain('"input": true');
+    expect(await write("1234")).toContain("BLOCKED");
+    expect(asked[0]).toMatch(/"text":"1234".*"element":"input Code: 123".*"sendsTo":".*sent"/);
+    expect(await turn.run("click_element", { index: 3 })).toContain("BLOCKED");
+    expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
+    expect(await turn.run("cache_content")).toContain("Sent");
+    expect(asked).toHaveLength(3);
+    expect(sent).toHaveBeenCalledOnce();
+    turn.window.destroy();
+  });
+
   test("a chat presses nothing on the page that another one has opened", async () => {
     const other = startBrowserTurn(host, tool, 1, { chatId: 2, window });
     const bank = `<button onclick="document.title = confirm('Pay?') ? 'Paid' : 'Kept'">Pay</button>`;

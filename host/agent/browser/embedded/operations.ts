@@ -125,12 +125,14 @@ export const embeddedOperations = {
     const effects = await effectsOf(view, current, () => clickAt(view, place));
     return { clicked: true, index, ...effects };
   }),
-  browser_input: withUrl(async (view, args) => {
+  browser_input: withUrl(async (view, args, current) => {
     const index = Number(args.index);
     // Under another name it would empty the field.
     if ((args.text ?? null) === null) throw new Error("There is no text.");
-    await view.act("input", index, asText(args.text));
-    return { input: true, index };
+    const effects = await effectsOf(view, current, () =>
+      view.act("input", index, asText(args.text)),
+    );
+    return { input: true, index, ...effects };
   }),
   browser_back: move("back"),
   browser_forward: move("forward"),
@@ -164,9 +166,13 @@ export const embeddedOperations = {
     const index = Number(args.index);
     return { index, options: await view.act("dropdownOptions", index) };
   }),
-  browser_select_dropdown_option: withUrl(async (view, args) => {
+  browser_select_dropdown_option: withUrl(async (view, args, current) => {
     const index = Number(args.index);
-    return { index, ...(await view.act("selectOption", index, asText(args.option ?? args.text))) };
+    let selected = {};
+    const effects = await effectsOf(view, current, async () => {
+      selected = await view.act("selectOption", index, asText(args.option ?? args.text));
+    });
+    return { index, ...selected, ...effects };
   }),
   async browser_execute_js(view, args) {
     const code = asText(args.code);
