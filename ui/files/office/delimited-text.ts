@@ -2,11 +2,11 @@
 export function joinFields(
   fields: readonly string[],
   delimiter: string,
-  isUsual: (field: string) => boolean = () => false,
+  isUsual: (field: string, index: number) => boolean = () => false,
 ): string {
-  const needsQuotes = (field: string) =>
-    field.includes(delimiter) || /["\r\n]/.test(field) || isUsual(field);
+  const needsQuotes = (field: string, index: number) =>
+    field.includes(delimiter) || /["\r\n]/.test(field) || isUsual(field, index);
   return fields
-    .map((field) => (needsQuotes(field) ? `"${field.replaceAll('"', '""')}"` : field))
+    .map((field, index) => (needsQuotes(field, index) ? `"${field.replaceAll('"', '""')}"` : field))
     .join(delimiter);
 }

@@ -29,6 +29,9 @@ test.each([
   ["a.csv", '"id";"b"\n"A";"1,50"\n"";""\n"B";""\n', '"2";"b"\n"A";"1,50"\n"";""\n"B";""\n'],
   ["a.csv", 'id;"b"\n"A";1,50\n', '2;"b"\n"A";1,50\n'],
   ["a.csv", 'id;b;c\n"01";"A";1\nB;" C ";"2"\n', '2;b;c\n"01";"A";1\nB;" C ";"2"\n'],
+  // As a database writes a text without letters, and none.
+  ["a.csv", 'id,"",,x\nA,,,\n', '2,"",,x\nA,,,\n'],
+  ["a.csv", 'id,"",,""\n', '2,"",,""\n'],
   ["a.csv", 'id;"04"\n"01";1\n"02";2\n', '2;"04"\n"01";1\n"02";2\n'],
   ["a.csv", "id;b\r\n\r\nA;1", "2;b\r\n\r\nA;1"],
   ["a.csv", "id;b\nA;\n;\n\n\n", "2;b\nA;\n;\n\n\n"],
@@ -49,6 +52,12 @@ test.each([
   const { session, write } = openCsv(text, path);
   session.setText({ row: 0, col: 0 }, typed);
   expect(write()).toBe(expected);
+});
+
+test("a new row of a database's table has no values, rather than empty texts", () => {
+  const { session, write } = openCsv('id,note,cost\nA,"",1\n');
+  session.setText({ row: 2, col: 0 }, "B");
+  expect(write()).toBe('id,note,cost\nA,"",1\nB,,\n');
 });
 
 test("a date that is typed below a bank's list is written as those, not as the period above it", () => {

@@ -80,6 +80,8 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
     },
   });
   const kinds = Object.keys(counts) as FieldKind[];
+  // A database, which writes texts without quotes, has some only around one without letters.
+  if (counts.text < 0) counts.empty = 0;
   const columns = (rows[0] ?? []).map((_, column) => rows.map((row) => row[column] ?? ""));
   const hasOwnAmounts = userForms.decimalSign === "," && columns.some(areQuotedAmounts);
   const usual = hasOwnAmounts ? userForms : formsOfTable(columns, formsOfCsv(delimiter));
@@ -121,8 +123,10 @@ function dateFormatLike(format: string, { dateFormat, buddhistFormat }: CountryF
   return buddhistFormat && format.startsWith(buddhistFormat) ? buddhistFormat : dateFormat;
 }
 
-/** The file has it, though it holds nothing. */
+/** The file has them, though they hold nothing. To a database, one in quotes is a text, and the other no value. */
 const emptyField: SheetCell = { text: "", loaded: { text: "" } };
+const quotedEmptyField: SheetCell = { text: "", loaded: { text: "" } };
+const isEmptyField = (cell: SheetCell) => cell === emptyField || cell === quotedEmptyField;
 
 /** A value is shown as the user writes it, whatever the file does. */
 function toCell(
@@ -159,15 +163,28 @@ const linesAsRead = new WeakMap<readonly SheetCell[], { line: string; length: nu
 
 export function readCsvSheet(text: string, { delimiter, forms }: CsvDialect): SheetModel {
   const written: string[] = [];
+  const quotedEmpty = new Set<string>();
+  let fieldCount = 0;
   const { lines, size } = parseLines(text, {
     delimiter,
     keepBlankLines: true,
-    onRow: (line) => written.push(line),
+    onField(field, hadQuotes) {
+      if (field === "" && hadQuotes) quotedEmpty.add(`${written.length} ${fieldCount}`);
+      fieldCount++;
+    },
+    onRow(line) {
+      written.push(line);
+      fieldCount = 0;
+    },
   });
   const { rows, cols } = size;
   const withMinus = minusReader(lines.flat());
   const grid = Array.from({ length: rows }, (_row, row) =>
-    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], forms, withMinus)),
+    Array.from({ length: cols }, (_cell, col) =>
+      quotedEmpty.has(`${row} ${col}`)
+        ? quotedEmptyField
+        : toCell(lines[row]?.[col], forms, withMinus),
+    ),
   );
   for (const [row, { length }] of lines.entries())
     linesAsRead.set(grid[row] ?? [], { line: written[row] ?? "", length });
@@ -247,7 +264,7 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
   const hasText = (field: string) => field.trim() !== "";
   const lengths = sheet.grid.map(
     (cells, row) =>
-      cells.findLastIndex((cell, col) => cell === emptyField || hasText(lines[row]?.[col] ?? "")) +
+      cells.findLastIndex((cell, col) => isEmptyField(cell) || hasText(lines[row]?.[col] ?? "")) +
       1,
   );
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);
@@ -257,7 +274,10 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
     if (read && (isRagged || read.length === cols)) return read.line;
     if (cols > 1 && lengths[row] === 1 && fields[0] === "") return "";
     const kept = fields.slice(0, isRagged ? lengths[row] : cols);
-    return joinFields(kept, delimiter, (field) => quoted.has(kindOf(field)));
+    return joinFields(kept, delimiter, (field, col) => {
+      const cell = sheet.grid[row]?.[col] ?? blankCell;
+      return isEmptyField(cell) ? cell === quotedEmptyField : quoted.has(kindOf(field));
+    });
   });
   return written.join(lineEnd) + (endsWithLineEnd ? lineEnd : "");
 }
