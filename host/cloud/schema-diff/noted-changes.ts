@@ -392,12 +392,15 @@ export class NotedChanges {
 
   /** Returns what the rows had in a new column from the start. Its default may be another one by now. */
   #firstValueOf(column: Column): Value | undefined {
-    const { position, valueBefore } = column;
+    const { table, position, valueBefore } = column;
     // What the server still knows has today's name, if it is a label.
     if (valueBefore !== null) return { sql: valueBefore, type: column.type, isPlain: false };
-    const byDefault = this.#defaultOf(column) ?? null;
+    return this.#firstValueAt(table, position, this.#defaultOf(column) ?? null);
+  }
+
+  #firstValueAt(table: string, position: number, byDefault: string | null): Value | undefined {
     const isNoted = ({ change }: NotedChange) => position in change.firstDefaults;
-    const note = this.#changesOf(column.table).find(isNoted);
+    const note = this.#changesOf(table).find(isNoted);
     const first = note?.change.firstDefaults[position];
     if (!first && byDefault !== null) return undefined;
     if (!first || first.default === null || first.default === byDefault)
@@ -457,8 +460,7 @@ export class NotedChanges {
       if (value) return value;
     } else if (!origin) {
       const column = this.#columnsOf(this.#next, table).find((one) => one.position === position);
-      // One that is gone by now was empty when it was added.
-      return column ? this.#firstValueOf(column) : { sql: "NULL", isPlain: false };
+      return column ? this.#firstValueOf(column) : this.#firstValueAt(table, position, null);
     }
     // Production may have been converted by hand, up to this point.
     if (!origin || !this.#isSameType(type, origin.type)) return undefined;
@@ -500,16 +502,19 @@ export class NotedChanges {
     reading: Search,
   ): Value | undefined {
     const { change, columns } = this.#changesOf(target.table)[index]!;
+    const typeAfter = this.#changesOf(target.table)[index + 1]?.columns.find(
+      ([position]) => position === place[0],
+    )?.[2];
     if (using === null) {
       // Other rows have decided on the values of an update.
       const value =
         change.filled.length > 0 ? undefined : this.#valueBefore(index, target, place, reading);
       if (!value || value.isPlain || value.sql === "NULL") return value;
-      return { sql: castTo(place[2], value), isPlain: false };
+      const sql = castTo(place[2], value);
+      // Some types are reached by a cast alone, such as a number from a text. One to a text would cut it off.
+      const needsCast = typeAfter === target.type && !typeAfter.startsWith("character");
+      return { sql: needsCast ? `(${sql})::${typeAfter}` : sql, isPlain: false };
     }
-    const typeAfter = this.#changesOf(target.table)[index + 1]?.columns.find(
-      ([position]) => position === place[0],
-    )?.[2];
     const isRenamed = typeAfter !== target.type && this.#isSameType(typeAfter, target.type);
     const parts = using.map((part, number) => {
       if (number % 2 === 0) return isRenamed ? renameType(part, typeAfter!, target.type) : part;
@@ -820,7 +825,10 @@ export class NotedChanges {
     });
   }
 
-  /** Returns what a statement has read of a table, and the migration takes from production. */
+  /**
+   * Returns what a statement has read of a table, and the migration takes from production, by the names that it has
+   * there.
+   */
   #findDropped(note: NotedChange): string[] {
     const table = this.#names.get(note) ?? "";
     if (!this.#old.has(idOf({ kind: "table", target: table }))) return [];
@@ -828,11 +836,19 @@ export class NotedChanges {
       return [table.replace('"public".', "")];
     const { read } = note.change;
     const names = read.includes("*") ? note.columns.map(([, name]) => name) : read;
-    const isDropped = (name: string) => {
-      const { next, old } = this.#find(note, name);
-      return old && !next && !this.#next.has(columnId(table, name));
-    };
-    return names.filter(isDropped).map(quoteIdentifier);
+    const changes = this.#changesOf(table);
+    return names.flatMap((name) => {
+      const { place, next, old } = this.#find(note, name);
+      if (!place || next) return [];
+      const origin = this.#gone.has(note) ? old : this.#originOf(table, place);
+      if (origin)
+        return this.#next.has(columnId(table, origin.name)) ? [] : quoteIdentifier(origin.name);
+      // Production never had it, but has what it was filled from.
+      return changes
+        .slice(0, Math.max(0, changes.indexOf(note)))
+        .filter((one) => one.change.filled.some(({ column }) => isAt(one, column, place[0])))
+        .flatMap((one) => this.#findDropped(one));
+    });
   }
 }
 
@@ -842,6 +858,9 @@ function usedPlaces({ change, columns }: NotedChange): Place[] {
   const names = [...filled, ...conversions].map(({ column }) => column).concat(read);
   return columns.filter(([, name]) => names.includes(name) || read.includes("*"));
 }
+
+const isAt = ({ columns }: NotedChange, name: string, position: number) =>
+  columns.some((place) => place[0] === position && place[1] === name);
 
 /** Whether it changes rows of the noted table itself. Others tell where its rows go. */
 const isOfTable = ({ change }: NotedChange) =>

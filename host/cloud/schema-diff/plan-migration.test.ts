@@ -701,11 +701,27 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "DROP TABLE people",
         ['It needs "people"', "SELECT setval"],
       ],
+      [
+        `ALTER TABLE people RENAME bio TO about;
+         CREATE TABLE texts (id int, about text);
+         INSERT INTO texts SELECT id, about FROM people`,
+        "ALTER TABLE people DROP about",
+        ['It needs "bio"'],
+      ],
+      [
+        `ALTER TABLE people ADD about text;
+         UPDATE people SET about = bio;
+         CREATE TABLE texts (id int, about text);
+         INSERT INTO texts SELECT id, about FROM people`,
+        "ALTER TABLE people DROP bio, DROP about",
+        ['It needs "bio"'],
+      ],
     ])("tells how rows of development got their values by %s", async (move, drop, texts) => {
       const tables =
         "CREATE TABLE people (id int, bio text, team text); CREATE TABLE cards (id int);";
       const rows = "INSERT INTO people VALUES (1, 'Poet', 'a'); INSERT INTO cards VALUES (1);";
       await setUp(tables + rows, tables);
+      await rememberMigration(databases(), await plan());
       const statements = [...move.split(/;\n\s+/), drop];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
       const { notes } = await plan();

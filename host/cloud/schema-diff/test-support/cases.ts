@@ -455,6 +455,16 @@ export const replacedValues: [
     "1234.50",
   ],
   [
+    "a day by a text, and that by a number",
+    "CREATE TABLE t (v date);",
+    "'2026-12-31'",
+    [
+      "ALTER TABLE t ALTER v TYPE text USING to_char(v, 'YYYY')",
+      "ALTER TABLE t ALTER v TYPE numeric(10,2) USING v::numeric",
+    ],
+    "2026.00",
+  ],
+  [
     "an empty value of a column that is required now, without its triggers",
     `CREATE TABLE p (v text PRIMARY KEY); INSERT INTO p VALUES ('none');
       CREATE TABLE t (v text REFERENCES p DEFERRABLE INITIALLY DEFERRED); CREATE POLICY own ON t USING (v > '');
