@@ -161,8 +161,13 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   expect(await state()).toEqual(["2", "orders"]);
   await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
   expect(await state()).toEqual(["3", "notes", "orders"]);
+  const to = { versionId: app.git("rev-parse", "HEAD") };
   await undo();
   expect(await state()).toEqual(["2", "orders"]);
+  // The data from before the redo are not those of its version.
+  const request = { appId: app.id, to, branch: null };
+  const redone = await host.window.request(versionContracts.describeRestoredData, request);
+  expect(redone.isMissing).toBe(true);
 
   // Without a version of its own, and with other data by the time of the redo.
   await answer(sqlTag("CREATE TABLE notes (id int)"));

@@ -7,6 +7,7 @@ import { appendToMessage } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
 import { runSqlTags } from "#host/chat/applier/run-sql.ts";
 import { parseExecuteSqlTags } from "#host/chat/response-tags/parsers.ts";
+import { markDatabaseBeforeChange } from "#host/cloud/neon/timestamps.ts";
 import {
   type AppRecord,
   chats,
@@ -122,6 +123,8 @@ export async function runForgottenSql(
     const report = new ApplyReport();
     const requestId = recordOf(message);
     await runSqlTags(parseExecuteSqlTags(content), { app, messageId, requestId, report });
+    // Until now, the version of the redo had the data from before its SQL.
+    await markDatabaseBeforeChange(app);
     db.update(messages).set({ content }).where(eq(messages.id, messageId)).run();
     appendToMessage(messageId, report.format());
   }
