@@ -1,5 +1,12 @@
 import type { CellPosition } from "./addresses.ts";
-import { type Reference, rewriteReferences, sheetOfPrefix } from "./references.ts";
+import {
+  rangeOf,
+  readReference,
+  type Reference,
+  rewriteReferences,
+  sheetOfPrefix,
+  shiftReference,
+} from "./references.ts";
 
 /** Rows or columns that were inserted, or deleted when the count is negative. They count from 0. */
 export interface SheetMove {
@@ -158,4 +165,64 @@ export function moveRanges(ranges: string, moves: readonly SheetMove[]): string 
     .map((range) => moveFormula(range, moves, () => true))
     .filter((range) => !range.includes("#REF!"))
     .join(" ");
+}
+
+/** From the first to the last line of all the ranges. */
+function linesOf(ranges: string, axis: SheetMove["axis"]): Span {
+  const all = ranges.split(/\s+/).map((text) => rangeOf(readReference(undefined, text)));
+  return axis === "row"
+    ? [Math.min(...all.map(({ minRow }) => minRow)), Math.max(...all.map(({ maxRow }) => maxRow))]
+    : [Math.min(...all.map(({ minCol }) => minCol)), Math.max(...all.map(({ maxCol }) => maxCol))];
+}
+
+/**
+ * The formula of a rule for a list is written for its first row. Without a "$", a row is another one for each cell,
+ * always as far away. So only the others follow a move, and the rule holds also where the list has a new first row.
+ */
+function moveInList(
+  reference: Reference,
+  move: SheetMove,
+  { last, by }: { last: number; by: number },
+): Reference | undefined {
+  const { axis } = move;
+  const { from, to = from } = reference;
+  const isRelative = (corner: Reference["from"]) => corner[axis]?.mark === "";
+  const [rows, cols] = axis === "row" ? [by, 0] : [0, by];
+  const shifted = by === 0 ? reference : shiftReference(reference, rows, cols);
+  if (isRelative(from) && isRelative(to)) return shifted;
+  // Such as all rows above: as the last cell reads it.
+  const asLast = (corner: Reference["from"]) =>
+    isRelative(corner) ? { ...corner, [axis]: { at: last, mark: "" } } : corner;
+  const moved = moveReference(
+    { ...reference, from: asLast(from), ...(reference.to && { to: asLast(to) }) },
+    move,
+  );
+  return (
+    moved && {
+      ...moved,
+      from: isRelative(from) ? shifted.from : moved.from,
+      ...(shifted.to && { to: isRelative(to) ? shifted.to : moved.to }),
+    }
+  );
+}
+
+/** Moves the formula of a rule for these cells of a moved sheet. */
+export function moveRule(
+  formula: string,
+  cells: string,
+  moves: readonly SheetMove[],
+  isMoved: (sheet: string | null) => boolean,
+): string {
+  let ranges = cells;
+  return moves.reduce((text, move) => {
+    const [first, last] = linesOf(ranges, move.axis);
+    ranges = moveRanges(ranges, [move]);
+    if (!ranges || first === last) return moveFormula(text, [move], isMoved);
+    const by = linesOf(ranges, move.axis)[0] - first;
+    return rewriteReferences(text, (reference) =>
+      isMoved(sheetOfPrefix(reference.prefix))
+        ? moveInList(reference, move, { last, by })
+        : reference,
+    );
+  }, formula);
 }

@@ -1,5 +1,5 @@
 import type { DataValidation } from "../workbook-tree.ts";
-import { moveFormula, moveRanges } from "../formula/moves.ts";
+import { moveFormula, moveRanges, moveRule } from "../formula/moves.ts";
 import {
   cellAddress,
   type CellPosition,
@@ -108,14 +108,15 @@ export function followMoves(workbook: Workbook, own: SheetModel): FollowMoves {
   return (validation) => ({
     ...validation,
     sqref: moveRanges(validation.sqref, own.moves ?? []),
-    formula1: movedSheets.reduce(
-      (formula, sheet) =>
-        formula &&
-        moveFormula(formula, sheet.moves ?? [], (name) =>
-          name === null ? sheet === own : isNamed(sheet, name),
-        ),
-      validation.formula1,
-    ),
+    formula1: movedSheets.reduce((formula, sheet) => {
+      const { moves = [] } = sheet;
+      const isMoved = (name: string | null) =>
+        name === null ? sheet === own : isNamed(sheet, name);
+      if (!formula) return formula;
+      return sheet === own
+        ? moveRule(formula, validation.sqref, moves, isMoved)
+        : moveFormula(formula, moves, isMoved);
+    }, validation.formula1),
   });
 }
 

@@ -5,6 +5,7 @@ import {
   moveFormula,
   moveOwnCell,
   moveRanges,
+  moveRule,
   moveSpan,
   type SheetMove,
 } from "#bridge/shared/office/formula/moves.ts";
@@ -42,8 +43,6 @@ export function moveSheetParts(
   for (const { name, path } of sheets) {
     const moves = worksheets.find(({ sourceId }) => sourceId === path)?.moves ?? [];
     if (!path || moves.length === 0) continue;
-    const root = archive.xml(path);
-    archive.setContent(path, root.children.map((each) => moveElement(each, moves)).join(""));
     for (const relationship of archive.relationships(path)) {
       const { type, target } = relationship;
       if (type === "comments" || type === "threadedComment") moveWholePart(archive, target, moves);
@@ -58,7 +57,9 @@ export function moveSheetParts(
       const table = readTable(archive.xml(target), name);
       if (!moveTable(archive, path, relationship, moves)) writeAddressesFor(archive, table);
     }
+    // Rules tell which cells they are for, so these move last.
     moveFormulas(archive, path, name.toLowerCase(), moves);
+    moveWholePart(archive, path, moves);
   }
 }
 
@@ -70,11 +71,13 @@ function moveWholePart(archive: OfficePackage, path: string, moves: Moves): void
 /** Only the sheet itself, with what lies on it, means itself by a bare reference. */
 function moveFormulas(archive: OfficePackage, own: string, sheetName: string, moves: Moves): void {
   const ownParts = new Set([own, ...archive.relationships(own).map(({ target }) => target)]);
-  changeFormulas(archive, (formula, path) =>
-    moveFormula(formula, moves, (sheet) =>
-      sheet === null ? ownParts.has(path) : sheet.toLowerCase() === sheetName,
-    ),
-  );
+  changeFormulas(archive, (formula, path, cells) => {
+    const isMoved = (sheet: string | null) =>
+      sheet === null ? ownParts.has(path) : sheet.toLowerCase() === sheetName;
+    return cells && path === own
+      ? moveRule(formula, cells, moves, isMoved)
+      : moveFormula(formula, moves, isMoved);
+  });
   changePivotSources(archive, (source) => {
     const sheet = /\bsheet="([^"]*)"/.exec(source)?.[1];
     if (sheet === undefined || decodeEntities(sheet).toLowerCase() !== sheetName) return source;

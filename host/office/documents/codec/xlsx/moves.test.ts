@@ -2,7 +2,7 @@ import ExcelJS from "exceljs";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
-import { moveFormula, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import { moveFormula, moveRule, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
@@ -15,6 +15,19 @@ test.each([
 ])("%s follows a change at row %i by %i: %s", (formula, at, count, expected) => {
   const isMoved = (sheet: string | null) => sheet === null || sheet === "Data";
   expect(moveFormula(formula, [{ axis: "row", at, count }], isMoved)).toBe(expected);
+});
+
+test.each([
+  ["$I2=0", 1, 1, "$I2=0"],
+  ["$I2=0", 1, -1, "$I2=0"],
+  ["$I2=0", 0, 1, "$I3=0"],
+  ["B2<>B1", 4, 1, "B2<>B1"],
+  ["COUNTIF(B$2:B2,B2)>$F$5", 1, 1, "COUNTIF(B$2:B2,B2)>$F$6"],
+  ["COUNTIF($B$2:$B$9,B2)>1", 1, -1, "COUNTIF($B$2:$B$8,B2)>1"],
+])("the rule %s for A2:C9 follows a change at row %i by %i: %s", (rule, at, count, expected) => {
+  const joins = count > 0 && at === 1 ? "after" : undefined;
+  const move = { axis: "row", at, count, joins } as const;
+  expect(moveRule(rule, "A2:C9", [move], (sheet) => sheet === null)).toBe(expected);
 });
 
 async function workbookWithRanges(): Promise<Uint8Array> {

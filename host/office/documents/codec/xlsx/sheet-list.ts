@@ -39,20 +39,33 @@ const partWithFormulas =
 /** In elements, and in the attributes of buttons, lists and check boxes. */
 const formulaText =
   /(<(?:\w+:)?(?:f|formula[12]?|definedName|FmlaLink|FmlaRange)(?:\s[^>]*[^/>])?>|\s(?:fmlaLink|fmlaRange|linkedCell|listFillRange)=")((?<=>)[^<]+|(?<=")[^"]+)/g;
+const ruleMarkup =
+  /<((?:\w+:)?(?:conditionalFormatting|dataValidation))(?:\s[^>]*)?(?<!\/)>.*?<\/\1>/gs;
+const cellsOfRule = /(?<=\ssqref="|:sqref>)[^"<]+/;
 const pivotPart = /pivotCacheDefinition\d*\.xml$/;
 const pivotSource = /<(?:\w+:)?worksheetSource\s[^>]*>/g;
 
-/** `change` gets each formula with the path of its part: of cells, rules, names, charts and controls. */
+/**
+ * `change` gets each formula with the path of its part: of cells, rules, names, charts and controls. Of a rule, it also
+ * gets the cells.
+ */
 export function changeFormulas(
   archive: OfficePackage,
-  change: (formula: string, path: string) => string,
+  change: (formula: string, path: string, cells?: string) => string,
 ): void {
-  changeParts(archive, partWithFormulas, (content, path) =>
-    content.replace(
-      formulaText,
-      changedText((formula) => change(formula, path)),
-    ),
-  );
+  changeParts(archive, partWithFormulas, (content, path) => {
+    const changeIn = (markup: string, cells?: string) =>
+      markup.replace(
+        formulaText,
+        changedText((formula) => change(formula, path, cells)),
+      );
+    let [changed, at] = ["", 0];
+    for (const { 0: rule, index } of content.matchAll(ruleMarkup)) {
+      changed += changeIn(content.slice(at, index)) + changeIn(rule, cellsOfRule.exec(rule)?.[0]);
+      at = index + rule.length;
+    }
+    return changed + changeIn(content.slice(at));
+  });
 }
 
 /** `change` gets each element that names the cells of a pivot table. */
