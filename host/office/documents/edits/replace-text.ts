@@ -1,5 +1,5 @@
 import { inFormOf } from "#bridge/shared/letter-forms.ts";
-import { alignLines } from "./align-lines.ts";
+import { alignLines } from "../codec/align-lines.ts";
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
 import { type LineLook, textOf, type WrittenLine, type WrittenRun } from "./written-text.ts";
 

@@ -6,6 +6,7 @@ import type {
   TextParagraph,
   TextRun,
 } from "#bridge/shared/office/presentation-tree.ts";
+import { alignLines } from "../align-lines.ts";
 import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
 import { child, childrenNamed, descendants, isTrue, type XmlElement } from "../xml-reader.ts";
@@ -57,13 +58,33 @@ function patchCells(element: XmlElement, old: SlideTable, edited: SlideTable) {
   const oldTexts = old.rows.flatMap(({ cells }) => cells.map(({ text }) => text));
   return descendants(element, "tc").flatMap((cell, index): Replacement[] => {
     const [text = "", body] = [texts[index], child(cell, "txBody")];
-    if (!body || text === oldTexts[index]) return [];
-    const last = childrenNamed(body, "p").length - 1;
-    const paragraphs = text
-      .split("\n")
-      .map((line, at) => ({ sourceId: String(Math.min(at, last)), children: [{ text: line }] }));
-    return patchParagraphs(body, [], paragraphs) ?? [];
+    return body && text !== oldTexts[index] ? patchPlainText(body, text) : [];
   });
+}
+
+/** Each line has the looks of the old one that it changes, and a new one those of its neighbour. */
+export function patchPlainText(body: XmlElement, text: string): Replacement[] {
+  const old = childrenNamed(body, "p").map((paragraph) => paragraph.children.map(textOf).join(""));
+  const lines = text.split("\n");
+  const places = alignLines(old, lines);
+  const edited: { at: number; isNew?: boolean; lines: string[] }[] = [];
+  for (const [index, line] of lines.entries()) {
+    const [place, last] = [places[index], edited.at(-1)];
+    const breaks = last && !last.isNew ? (old[last.at]?.split("\n").length ?? 0) : 0;
+    if (place !== undefined) edited.push({ at: place, lines: [line] });
+    else if (last && last.lines.length < breaks) last.lines.push(line);
+    else edited.push({ at: last?.at ?? 0, isNew: true, lines: [line] });
+  }
+  const toParagraph = (at: number, own: string): TextParagraph => ({
+    sourceId: String(at),
+    children: [{ text: own }],
+  });
+  const paragraphs = edited.map(({ at, isNew, lines: own }) => {
+    const paragraph = toParagraph(at, own.join("\n"));
+    return isNew ? { like: paragraph.sourceId, children: paragraph.children } : paragraph;
+  });
+  const before = old.map((each, at) => toParagraph(at, each));
+  return patchParagraphs(body, before, paragraphs) ?? [];
 }
 
 /** Undefined when runs were given other looks. */

@@ -43,6 +43,24 @@ test("placeholders of a foreign file get their place and font size from its layo
   expect(shapes[0]?.textBody?.paragraphs[0]?.children[0]?.size).toBeGreaterThan(30);
 });
 
+test("changed notes keep the looks of their other words, and all else on their page", async () => {
+  const cover = { ...coverSlide("A", "", "", ""), notes: "Greet them.\nNever name a price." };
+  const path = "ppt/notesSlides/notesSlide1.xml";
+  const parts = unzipSync(await generateOfficePresentation({ slides: [cover] }));
+  const bold = strFromU8(parts[path]!).replace(
+    /<a:r>(?:(?!<a:r>).)*Never name a price\./,
+    '<a:r><a:rPr b="1"/><a:t>Never</a:t></a:r><a:r><a:t> name a price.',
+  );
+  const tree = await parseOfficePresentation(zipSync({ ...parts, [path]: strToU8(bold) }));
+  const change = { find: "Greet them.", replace: "Smile.\nGreet all." };
+  const written = partsOf(
+    await generateOfficePresentation(changePresentation(tree, [change]).tree),
+  )[path]!;
+  const greeting = /<a:p>(?:(?!<a:p>).)*Greet them.*?<\/a:p>/.exec(bold)![0];
+  const lines = ["Smile.", "Greet all."].map((line) => greeting.replace("Greet them.", line));
+  expect(written).toBe(bold.replace(greeting, lines.join("")));
+});
+
 test("an edited presentation keeps the parts that were not touched", async () => {
   const original = await readPresentationSample();
   const tree = await parseOfficePresentation(original);

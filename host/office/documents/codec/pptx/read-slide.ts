@@ -53,17 +53,21 @@ export function readSlide(archive: OfficePackage, path: string): ParsedSlide {
   const background = firstOf([root, layout, master], (page) => child(page, "cSld", "bg"));
   const fill =
     readFill(child(background, "bgPr"), readColor) ?? fillOf(readColor(child(background, "bgRef")));
-  const notes = descendants(archive.relatedXml(path, "notesSlide"), "sp").find(
-    (shape) => placeholderOf(shape)?.type === "body",
-  );
   const slide = withoutUndefined({
     background: fill && { fill },
     children: elements.map(({ node }) => node),
-    notes: readPlainText(child(notes, "txBody")) || undefined,
+    notes: readPlainText(findNotes(archive.relatedXml(path, "notesSlide"))) || undefined,
     sourceId: path,
   });
   return { path, slide, elements };
 }
+
+/** What the speaker says, on the notes page of a slide. */
+export const findNotes = (page: XmlElement | undefined): XmlElement | undefined =>
+  child(
+    descendants(page, "sp").find((shape) => placeholderOf(shape)?.type === "body"),
+    "txBody",
+  );
 
 function readGroup(
   group: XmlElement | undefined,

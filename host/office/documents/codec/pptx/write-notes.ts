@@ -1,8 +1,10 @@
 import type { Frame } from "#bridge/shared/office/presentation-tree.ts";
 import { defaultSlideMaster } from "../../model/default-slide-master.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { type Attributes, tag } from "../xml-writer.ts";
+import { type Attributes, replaceInside, tag } from "../xml-writer.ts";
 import { contentType, followMasterColors, prefixes, shapeTree, writeFrame } from "./markup.ts";
+import { patchPlainText } from "./patch-text.ts";
+import { findNotes } from "./read-slide.ts";
 import { writeTextBody } from "./write-text.ts";
 import { addTheme } from "./write-theme.ts";
 
@@ -64,13 +66,19 @@ function notesPage(notes: string, slideNumber: number): string {
   ]);
 }
 
-/** Replaces the notes page of a slide. */
+/** Changes the notes on the page of a slide, or adds one. */
 export function setNotes(
   archive: OfficePackage,
   presentationPath: string,
   slide: { path: string; number: number; notes: string },
 ): void {
   const old = archive.relatedPart(slide.path, "notesSlide");
+  const notes = old && findNotes(archive.xml(old));
+  if (old && notes) {
+    const page = archive.xml(old);
+    archive.setContent(old, replaceInside(page, patchPlainText(notes, slide.notes)));
+    return;
+  }
   if (old) archive.remove(slide.path, old);
   const path = archive.freePath("ppt/notesSlides/notesSlide#.xml");
   const page = tag("p:cSld", {}, notesPage(slide.notes, slide.number), creationId);
