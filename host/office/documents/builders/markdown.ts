@@ -68,6 +68,9 @@ const itemNumber = (line = "") => Number(/^\s*(\d+)\.\s/.exec(line)?.[1]);
 export const isDate = (line: string) =>
   /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
 
+/** "- 15. May" is a date: no list begins in the line of an item. */
+const numberInItem = /^(\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?\d+)(?=[.)]\s)/;
+
 /**
  * Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all
  * the same. "28. Dezember 2026" is the date of a letter, and no list that begins with item 28.
@@ -85,7 +88,8 @@ function repairMarkdown(markdown: string): string {
   const repaired = lines.flatMap((line, at) => {
     if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
     if (!isCode && isDate(line) && !isCounted(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
-    if (isCode || !isTableLine(line)) return line;
+    if (isCode) return line;
+    if (!isTableLine(line)) return line.replace(numberInItem, "$1\\");
     const isFirst = !isTableLine(lines[at - 1]);
     const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
     return [
@@ -138,7 +142,8 @@ export const codeFormat = (format: RunFormat): RunFormat => ({
   ...format,
   size: (format.size ?? 10.5) * 0.9,
   font: { name: "Consolas" },
-  shading: { fill: "F1F5F9" },
+  // The light words of a table's header stand on a dark ground.
+  ...(format.color !== "FFFFFF" && { shading: { fill: "F1F5F9" } }),
 });
 
 function runsOf(node: MarkdownNode, format: RunFormat): Run[] {

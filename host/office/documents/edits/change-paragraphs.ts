@@ -16,9 +16,11 @@ export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
  * the old text has one, too.
  */
 function withoutNumber(
-  { text, runs = [{ text }] }: ChangedParagraph,
+  { text, runs = [{ text }], numbering }: ChangedParagraph,
   { number, ...old }: Paragraph,
 ): WrittenRun[] {
+  // Its sign was the number: "2. 15. May" goes on with a date.
+  if (numbering && /^\(?\d+[.)]?$/.test(number?.shown ?? "1.")) return runs;
   const numeral = String.raw`(?:\d+|[一二三四五六七八九十]+|(?<!\p{L})(?:[ivxlcdm]+|\p{L})(?!\p{L}))`;
   const form = (number?.shown ?? "1.")
     .replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
@@ -79,7 +81,7 @@ export function createParagraph(
     children: _runs,
     ...look
   } = model ?? {};
-  const runs = withoutNumber(changed, { number: model?.number });
+  const runs = withoutNumber(changed, model ?? {});
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

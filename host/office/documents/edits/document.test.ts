@@ -142,6 +142,16 @@ async function fileOf(...paragraphs: string[]) {
   return zipSync(Object.fromEntries(entries));
 }
 
+test.each([
+  ["- 15. Mai: Frist", "- 16. Mai: Frist\n- 20. Juni: Fest", "- 16. Mai: Frist\n- 20. Juni: Fest"],
+  ["1. 3. Juni: Ende", "1. 3. Juni: Ende\n2. 7. Juli: Eis", "1. 3. Juni: Ende\n2. 7. Juli: Eis"],
+  ["3. Juni: Ende", "3. Juni: Ende\n7. Juli: Eis", "1. 3. Juni: Ende\n2. 7. Juli: Eis"],
+])("in a list of dates, %j becomes %j", async (find, replace, expected) => {
+  const children = [words("15. Mai: Frist", false, bullet), words("3. Juni: Ende", false, counted)];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  expect((await change(file, { find, replace })).text).toContain(expected);
+});
+
 test("a clause is known by the number that others see before it", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "# Price", "1 Monthly", "2 net", "2 gross");
   const quote = "  1. Monthly <!-- number: 2.1 -->";
