@@ -47,7 +47,7 @@ const plainSigns = [
   /_{4,}/u, // a line to write on, also two of them side by side
   // What is filled in by hand, such as "__/__/____" and "(__)".
   /(?<=^|[\s([:/|-]|_[.,])_+(?=[)\],.;:/?!%|-]+(?![)\],.;:/?!%|-]|\p{L}))/u,
-  /^ *>(?= *\d)/u, // "> 500 €"
+  /(?<=^ *(?:(?:[-*+]|\d+[.)]) +)?)>(?= *\d)/u, // "> 500 €"
   // Paths of Windows, unless their backslashes are doubled as Markdown wants it.
   /(?<![\p{L}\d\\])(?:[a-zA-Z]:|\\\\[\w.-]+)\\(?!\\)(?:\\\*|[^\s*|`])*/u,
 ];
@@ -68,8 +68,9 @@ const itemNumber = (line = "") => Number(/^\s*(\d+)\.\s/.exec(line)?.[1]);
 export const isDate = (line: string) =>
   /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
 
-/** "- 15. May" is a date: no list begins in the line of an item. */
-const numberInItem = /^(\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?\d+)(?=[.)]\s)/;
+/** "- 15. May" is a date, and "- - 5 °C" has a dash: no list begins in the line of an item. */
+const signInItem =
+  /^(\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)(?:(\d+)(?=[.)]\s)|(?=[-*+]\s+[^\s*+-]))/;
 
 /**
  * Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all
@@ -89,7 +90,7 @@ function repairMarkdown(markdown: string): string {
     if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
     if (!isCode && isDate(line) && !isCounted(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
     if (isCode) return line;
-    if (!isTableLine(line)) return line.replace(numberInItem, "$1\\");
+    if (!isTableLine(line)) return line.replace(signInItem, "$1$2\\");
     const isFirst = !isTableLine(lines[at - 1]);
     const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
     return [

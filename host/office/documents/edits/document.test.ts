@@ -152,6 +152,28 @@ test.each([
   expect((await change(file, { find, replace })).text).toContain(expected);
 });
 
+test.each([
+  ["- Cake 3 €**", "- Cake 4 €**"],
+  ["** only on Sundays", "** only in May"],
+  ["| Soup | 5 €** |", "| Soup | 6 €** |"],
+  ["- > 50 €: 5 % off", "- > 60 €: 5 % off"],
+  ["- - inside 20 °C", "- - inside 22 °C"],
+  ["- Delivery", "- Delivery by van"],
+])("a price list has signs that say nothing of looks: %j becomes %j", async (find, replace) => {
+  const texts = ["Cake 3 €**", "> 50 €: 5 % off", "- inside 20 °C", "Delivery"];
+  const children = [
+    words("Offer - Delivery"),
+    ...texts.map((text) => words(text, false, bullet)),
+    words("** only on Sundays"),
+    { table: { rows: [rowOf("Dish", "Price"), rowOf("Soup", "5 €**")] } },
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const before = officeTreeToText(await parseOfficeDocument(file));
+  const at = before.lastIndexOf(find);
+  const expected = before.slice(0, at) + replace + before.slice(at + find.length);
+  expect((await change(file, { find, replace })).text).toBe(expected);
+});
+
 test("a clause is known by the number that others see before it", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "# Price", "1 Monthly", "2 net", "2 gross");
   const quote = "  1. Monthly <!-- number: 2.1 -->";

@@ -88,7 +88,7 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
           paragraph: {
             ...paragraph,
             text: undefined,
-            children: readWords(texts[columns.indexOf(cell)] ?? ""),
+            children: readWords(texts[columns.indexOf(cell)] ?? "", true),
           },
         },
       ],

@@ -92,18 +92,19 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const words = textOf(readWords(find));
   const lines = readLines(find);
   const text = lines.map(({ runs }) => textOf(runs)).join("\n");
-  const isMarked = readWords(find).some(isEmphasised);
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
-  const typed = { isMarked, ...(hasLineMark && { lineMark: "typed" as const }) };
-  const inTexts = (quoted: string, quote: Quote): Attempt => {
+  const typed = hasLineMark ? { lineMark: "typed" as const } : {};
+  const inTexts = (quoted: string, looks: Omit<Quote, "isMarked">, isLine = false): Attempt => {
+    const quote = { ...looks, ...readSigns(find, quoted) };
     const attempt: Attempt = {
       count: 0,
       change(texts, isCell = false) {
         const write = (isInLine: boolean) => readReplacement(replace, quote, isInLine || isCell);
-        const result = quoted.trim()
-          ? replaceInParagraphs(texts, { find: quoted, heading, write })
-          : null;
+        const result =
+          quoted.trim() && !(isLine && isCell)
+            ? replaceInParagraphs(texts, { find: quoted, heading, isLine, write })
+            : null;
         attempt.count += result?.count ?? 0;
         return result?.paragraphs;
       },
@@ -120,17 +121,26 @@ function listAttempts(find: string, replace: string): Attempt[] {
       },
     }),
   };
+  const sign = {
+    lineMark: "sign" as const,
+    isOrdered: isOrderedList(lines),
+    depth: lines[0]?.numbering && Math.floor(find.search(/\S/) / 2),
+  };
+  // "- Delivery" is rather that item than the end of "Offer - Delivery".
+  const isItem = /^\s*[-*+]\s/.test(find);
   return [
+    ...(isItem ? [inTexts(find, typed, true), inTexts(text, sign, true)] : []),
     inTexts(find, typed),
     inTexts(words, typed),
-    inTexts(text, {
-      isMarked,
-      lineMark: "sign",
-      isOrdered: isOrderedList(lines),
-      depth: lines[0]?.numbering && Math.floor(find.search(/\S/) / 2),
-    }),
+    inTexts(text, sign),
     inRows,
   ];
+}
+
+/** What the signs in a quote are: those that stand in the text of the file say nothing of its looks. */
+function readSigns(quote: string, text: string): Pick<Quote, "isMarked" | "hasNotes"> {
+  const hasNotes = text.includes("**");
+  return { isMarked: readWords(quote, hasNotes).some(isEmphasised), hasNotes };
 }
 
 const withoutSpace = (text: string) => text.replaceAll(/\s/g, "");
@@ -159,10 +169,11 @@ function changesOfRow(
   );
   if (start < 0) return undefined;
   return cells.map((_, index) => (texts) => {
-    const [quoted, text] = [quotes[index - start], written[index - start]];
-    if (quoted === undefined || text === undefined || old[index - start] === text) return undefined;
-    const isMarked = readWords(old[index - start] ?? "").some(isEmphasised);
-    const write = () => readReplacement(text, { isMarked }, true);
+    const [cell, text] = [old[index - start], written[index - start]];
+    if (cell === undefined || text === undefined || cell === text) return undefined;
+    const quoted = holds(cells[index], cell) ? cell : (quotes[index - start] ?? "");
+    const quote = readSigns(cell, quoted);
+    const write = () => readReplacement(text, quote, true);
     return replaceInParagraphs(texts, { find: quoted, write })?.paragraphs;
   });
 }

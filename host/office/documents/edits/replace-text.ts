@@ -24,6 +24,8 @@ export interface TextChange {
   find: string;
   /** The heading that the quote says its only line to be. The same sign in the new text changes no looks. */
   heading?: string;
+  /** It is found only at the start of a line. */
+  isLine?: boolean;
   /** What comes in its place: at the start of a paragraph, or else inside of a line. */
   write(isInLine: boolean): WrittenLine[];
 }
@@ -37,10 +39,12 @@ type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
  */
 export function replaceInParagraphs(
   texts: readonly string[],
-  { find, heading, write }: TextChange,
+  { find, heading, isLine, write }: TextChange,
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
-  const matches = [...joined.matchAll(looseMatcher(find))];
+  const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
+    ({ index }) => !isLine || /(?:^|[\n\u2029])[^\S\n\u2029]*$/.test(joined.slice(0, index)),
+  );
   if (matches.length === 0) return undefined;
 
   let length = -1;

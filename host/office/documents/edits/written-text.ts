@@ -34,9 +34,11 @@ export interface WrittenLine extends LineLook {
 export const textOf = (runs: readonly { text: string }[]): string =>
   runs.map(({ text }) => text).join("");
 
-/** The words without their signs, such as "2. Term" for "**2. Term**". */
-export const readWords = (markdown: string): WrittenRun[] =>
-  markdownLines(withBothSigns(markdown), {}).flatMap((line) => line.map(toWrittenRun));
+/** The words without their signs, such as "2. Term" for "**2. Term**". A whole text lacks no sign at its edges. */
+export const readWords = (markdown: string, isWhole = false): WrittenRun[] =>
+  markdownLines(isWhole ? markdown : withBothSigns(markdown), {}).flatMap((line) =>
+    line.map(toWrittenRun),
+  );
 
 /** What is quoted may begin or end in the middle of bold words. */
 function withBothSigns(markdown: string): string {
@@ -92,6 +94,8 @@ export interface Quote {
   isOrdered?: boolean;
   /** Of its first line, if that has the sign of an item. */
   depth?: number;
+  /** The text itself has such signs, as in "Cake 3 €**" above "** only on Sundays". */
+  hasNotes?: boolean;
 }
 
 /** Undefined where there is no list, or one of each kind. */
@@ -108,7 +112,7 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, isOrdered, depth = -1 }: Quote,
+  { isMarked, lineMark, isOrdered, depth = -1, hasNotes }: Quote,
   isInLine: boolean,
 ): WrittenLine[] {
   const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""));
@@ -117,8 +121,8 @@ export function readReplacement(
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
   const lines: WrittenLine[] = isInLine
-    ? [{ runs: readWords(first) }, ...readItems(others.join("\n"), withoutSyntax)]
-    : readItems(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
+    ? [{ runs: readWords(first, hasNotes) }, ...readItems(others.join("\n"), withoutSyntax)]
+    : readItems(others.length > 0 || hasNotes ? content : withBothSigns(content), withoutSyntax);
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
   const items = others.flatMap((line) => [...line.matchAll(/^( *)([-*+]|\d+[.)])\s/g)]);
   // An inner list begins with 1. If it does not, the first line has lost its indent.
