@@ -2,7 +2,12 @@ import ExcelJS from "exceljs";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
-import { moveFormula, moveRule, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import {
+  moveFormula,
+  moveRule,
+  moveSpan,
+  type SheetMove,
+} from "#bridge/shared/office/formula/moves.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
