@@ -293,7 +293,7 @@ test("a previewed app can't fill the browser's memory with what it logs in a loo
     const end = page.waitForEvent("console", (line) => line.text() === "end");
     // All within one second, however busy the machine is.
     await page.frameLocator("iframe").locator("body").evaluate(`performance.now = () => 0;
-      for (let line = 0; line < 10_000; line++) console.log(line);
+      for (let line = 0; line < 10_000; line++) console.log(line), console.count();
       performance.now = () => 1e6;
       console.log("end");
       delete performance.now;`);
