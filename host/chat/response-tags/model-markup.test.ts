@@ -271,19 +271,20 @@ test.each([
   }
 });
 
-test("a file ends with the code block in which a continuation has its rest", () => {
+test.each([
+  ["\n\nNow it counts.\n</v-write>", "\n\nNow it counts.\n"],
+  ["", ""],
+])("a file ends with the code block in which a continuation has its rest: %j", (more, shown) => {
   for (const size of [1, 7, 500]) {
     const answer = new Answer();
     const markup = new ModelMarkup(answer);
     write(markup, full(`${opened}const a`), size);
     markup.resume();
-    const rest = ` = \`\n\${b}\`;\n${fence}\n\nNow it counts.\n`;
-    write(markup, full(`The rest:\n${fence}ts\n${rest}</v-write>`), size);
+    const rest = ` = \`\n\${b}\`;\n${fence}`;
+    write(markup, full(`The rest:\n${fence}ts\n${rest}${more}`), size);
     markup.pause();
     expect(markup.isCut).toBe(false);
-    expect(short(answer.text)).toBe(
-      `${opened}const a = \`\n\${b}\`;\n</v-write>\n\nNow it counts.\n`,
-    );
+    expect(short(answer.text)).toBe(`${opened}const a = \`\n\${b}\`;\n</v-write>${shown}`);
   }
 });
 

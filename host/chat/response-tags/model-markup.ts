@@ -138,7 +138,7 @@ export class ModelMarkup {
     // The model may think first.
     if (this.#isResumed && this.#held !== "") this.#join();
     const readNext = () => {
-      if (this.#element) return this.#readElement(this.#element);
+      if (this.#element) return this.#readElement(this.#element, isWhole);
       return this.#isThought ? this.#readThought() : this.#readProse(isWhole);
     };
     while (this.#held !== "" && readNext());
@@ -216,9 +216,9 @@ export class ModelMarkup {
     return true;
   }
 
-  #readElement(element: OpenElement): boolean {
+  #readElement(element: OpenElement, isWhole: boolean): boolean {
     const own = new RegExp(`</${element.name}\\s*>`, "i").exec(this.#held);
-    const slip = element.isCode ? this.#findSlip(element) : undefined;
+    const slip = element.isCode ? this.#findSlip(element, isWhole) : undefined;
     const end = slip && slip.index < (own?.index ?? Infinity) ? slip : own;
     const undecided = element.isFenced ? undecidedEndInFence : undecidedEnd;
     this.#take(end?.index ?? startOfUndecided(this.#held, undecided));
@@ -231,8 +231,10 @@ export class ModelMarkup {
   }
 
   /** Models close a file with the name of another tag, or forget to before they begin the next. */
-  #findSlip({ written, isFenced }: OpenElement): RegExpExecArray | undefined {
-    for (const slip of this.#held.matchAll(isFenced ? slippedEndInFence : slippedEnd)) {
+  #findSlip({ written, isFenced }: OpenElement, isWhole: boolean): RegExpExecArray | undefined {
+    // Most answers end without a line break.
+    const text = isWhole ? `${this.#held}\n` : this.#held;
+    for (const slip of text.matchAll(isFenced ? slippedEndInFence : slippedEnd)) {
       const before = written.slice(-200) + this.#held.slice(0, slip.index);
       if (/(^|\n)[ \t]*$/.test(before)) return slip;
     }
