@@ -77,6 +77,9 @@ test("the agent works on its own app's board, and its changes reach the mission"
     expect(await call("update_planner_task", { taskId: id, status: "done", dueAt })).toBe(
       `Invalid dueAt date: ${dueAt}`,
     );
+  // As the board shows it.
+  await call("update_planner_task", { taskId: id, status: "In progress" });
+  expect(findCard(id)?.status).toBe("in_progress");
   await call("update_planner_task", { taskId: id, status: "done", title: "First" });
   expect(await board(app.id)).toEqual(["done Ship 0", "done First 1"]);
   expect(readMissionLedger(app.folder, "go")).toMatchObject({

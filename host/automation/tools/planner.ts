@@ -20,9 +20,12 @@ const maxTitleLength = 180;
 const titleRefusal = "Planner card title must be 1–180 characters.";
 
 const optionalText = (description: string) => z.string().describe(description).optional();
-// A value that the board does not know counts as absent.
-const statusOf = (text?: string) => plannerTaskStatusSchema.safeParse(text).data;
-const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).data;
+const lettersOf = (text: string) => text.toLowerCase().replaceAll(/[^a-z]/g, "");
+/** Models also write what the user reads on the board, "In progress". A value that it lacks counts as absent. */
+const findValue = <Value extends string>(values: readonly Value[], text = "") =>
+  values.find((value) => lettersOf(value) === lettersOf(text));
+const statusOf = (text?: string) => findValue(plannerTaskStatusSchema.options, text);
+const priorityOf = (text?: string) => findValue(plannerTaskPrioritySchema.options, text);
 
 /**
  * `Date` would take 05.06.2026 for a day in May, and the 30th of February for one in March. Small models
