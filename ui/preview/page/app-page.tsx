@@ -1,5 +1,6 @@
 import { useSetAtom, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { cn } from "#ui/kit/cn.ts";
@@ -74,6 +75,7 @@ interface NextFrameProps extends AppPageProps {
 interface FrameProps extends NextFrameProps {
   isDrawn: boolean;
   onDrawn(): void;
+  onFlood(): void;
 }
 
 /** By app, until its last page has ended. */
@@ -109,11 +111,18 @@ function NextFrame(props: NextFrameProps) {
     setLoading(!isDrawn);
     return () => setLoading(false);
   }, [isDrawn, setLoading]);
-  return !mustWait && <Frame {...props} isDrawn={isDrawn} onDrawn={() => setDrawn(true)} />;
+  const [isFlooding, setFlooding] = useState(false);
+  const drawn = { isDrawn, onDrawn: () => setDrawn(true) };
+  const onFlood = () => {
+    setDrawn(true);
+    // The page's messages would come before whatever React puts off.
+    flushSync(() => setFlooding(true));
+  };
+  return !mustWait && !isFlooding && <Frame {...props} {...drawn} onFlood={onFlood} />;
 }
 
 /** One frame element. Its source never changes: that would load the page again. */
-function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
+function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn, onFlood }: FrameProps) {
   const { t } = useTranslator("home");
   const [src] = useState(initialSrc);
   const [name] = useState(() => frameNameOf(codeChangedAt(appId)));
@@ -121,7 +130,7 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const setFrameElement = useSetAtom(previewIframeElementAtom);
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
-  const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
+  const { onLoad, hasAnswered } = usePageReports(appId, appUrl, onFlood);
   const isLooking = isVersionCheckedOut(useVersionPreview(appId).state);
 
   useLayoutEffect(() => {

@@ -12,7 +12,7 @@ import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 import { usePageReports } from "./use-page-reports.ts";
 
 function Page() {
-  usePageReports(1, "http://localhost:1/");
+  usePageReports(1, "http://localhost:1/", () => {});
   return "The page";
 }
 
@@ -91,7 +91,7 @@ test("the log, which the agent reads, tells that a stuck page responds again", a
 test("the preview tells where a link of the app has led, whatever the page there says", async () => {
   function Frame() {
     const { otherSite, error } = usePreviewIframe(1).state;
-    const { onLoad } = usePageReports(1, "http://localhost:1/");
+    const { onLoad } = usePageReports(1, "http://localhost:1/", () => {});
     return (
       <>
         <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
@@ -125,4 +125,36 @@ test("the preview tells where a link of the app has led, whatever the page there
   begin("http://localhost:1");
   await screen.getByText("Load").click();
   await expect.element(screen.getByRole("status")).toHaveTextContent("the app");
+});
+
+test("a page that sends messages without end is ended", async () => {
+  const onFlood = vi.fn();
+  function Frame() {
+    const { error } = usePreviewIframe(1).state;
+    usePageReports(1, "http://localhost:1/", onFlood);
+    return (
+      <>
+        <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
+        <p role="status">{error?.message}</p>
+      </>
+    );
+  }
+  const { screen } = await renderWithToasts(() => (
+    <RemoteMachineProvider connection={new TestRunHost()}>
+      <PreviewProviders>
+        <Frame />
+      </PreviewProviders>
+    </RemoteMachineProvider>
+  ));
+  const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow;
+  const flood = (source: Window | null) => {
+    for (let at = 0; at < 12_000; at++) dispatchEvent(new MessageEvent("message", { source }));
+  };
+  flood(window);
+  expect(onFlood).not.toHaveBeenCalled();
+  flood(page);
+  expect(onFlood).toHaveBeenCalled();
+  await expect
+    .element(screen.getByRole("status"))
+    .toHaveTextContent("The page has stopped responding.");
 });

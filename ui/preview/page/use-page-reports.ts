@@ -12,6 +12,7 @@ import {
   responseLine,
   thrownError,
 } from "./log-entries.ts";
+import { useMessageFlood } from "./use-message-flood.ts";
 import { usePageLog } from "./use-page-log.ts";
 import { useStuckPage } from "./use-stuck-page.ts";
 import { useTypedFields } from "./use-typed-fields.ts";
@@ -20,7 +21,7 @@ import { useTypedFields } from "./use-typed-fields.ts";
 const patienceMs = 30_000;
 
 /** Takes in what the page reports by itself: where it is, what it logs and what fails in it. */
-export function usePageReports(appId: number, appUrl: string) {
+export function usePageReports(appId: number, appUrl: string, onFlood: () => void) {
   const { t } = useTranslator("home");
   const send = usePreviewIframeSend(appId);
   const { log, noteLoad } = usePageLog(appId);
@@ -36,16 +37,21 @@ export function usePageReports(appId: number, appUrl: string) {
     send({ type: "IFRAME_ERROR", source: "preview-app", message });
     log({ type: "client", level: "error", message: logged });
   };
+  const onStuck = () => {
+    const message = t("preview.page.pageStoppedResponding");
+    send({ type: "IFRAME_ERROR", source: "stuck-page", message });
+    log({ type: "client", level: "error", message });
+  };
   const stuckPage = useStuckPage({
-    onStuck() {
-      const message = t("preview.page.pageStoppedResponding");
-      send({ type: "IFRAME_ERROR", source: "stuck-page", message });
-      log({ type: "client", level: "error", message });
-    },
+    onStuck,
     onRecovered() {
       send({ type: "PAGE_RECOVERED" });
       log({ type: "client", level: "info", message: t("preview.page.pageRespondsAgain") });
     },
+  });
+  useMessageFlood(() => {
+    onStuck();
+    onFlood();
   });
   useEffect(() => {
     const complain = () => {
