@@ -10,6 +10,8 @@ export interface DocumentTree extends WithSource {
   numbering?: Numbering;
   /** The headers, footers, notes and text boxes of a parsed file, which stand beside the body. */
   margins?: MarginText[];
+  /** For an editor: its texts hold the signs of notes and comments, too (see `note-signs.ts`). */
+  hasNoteSigns?: boolean;
   /** Word marks each change of the file, for others to accept. We do not: for reading. */
   marksChanges?: boolean;
 }

@@ -38,6 +38,11 @@ export const parseOfficeDocument = operation<Uint8Array, DocumentTree>(
   "Not a readable DOCX file",
   async () => (await import("./docx/read-document.ts")).readDocument,
 );
+/** Its texts also hold the signs of notes, for the editor. */
+export const parseDocumentToEdit = operation<Uint8Array, DocumentTree>(
+  "Not a readable DOCX file",
+  async () => (await import("./docx/read-document.ts")).readDocumentToEdit,
+);
 export const parseOfficeWorkbook = operation<Uint8Array, WorkbookTree>(
   "Not a readable XLSX file",
   async () => (await import("./xlsx/read-workbook.ts")).readWorkbook,

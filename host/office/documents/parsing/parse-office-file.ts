@@ -7,8 +7,11 @@ import type { officeParsers, OfficeKind } from "../codec/index.ts";
 export interface ParseRequest {
   kind: OfficeKind;
   bytes: Uint8Array;
-  wants: "tree" | TextPart;
+  wants: TreeForm | TextPart;
 }
+
+/** An editor also shows the signs of notes. */
+type TreeForm = "tree" | "tree to edit";
 
 /** Notes tell a model what the text itself does not show, such as comments. */
 type TextPart = "text" | "text with notes";
@@ -36,8 +39,12 @@ export class OfficeReader {
     return this.#read({ kind, bytes, wants }) as Promise<string>;
   }
 
-  parse<Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array): Promise<Tree<Kind>> {
-    return this.#read({ kind, bytes, wants: "tree" }) as Promise<Tree<Kind>>;
+  parse<Kind extends OfficeKind>(
+    kind: Kind,
+    bytes: Uint8Array,
+    wants: TreeForm = "tree",
+  ): Promise<Tree<Kind>> {
+    return this.#read({ kind, bytes, wants }) as Promise<Tree<Kind>>;
   }
 
   async #read(request: ParseRequest): Promise<Tree | string> {
@@ -71,8 +78,11 @@ async function readOnce<Result>(read: (reader: OfficeReader) => Promise<Result>)
   }
 }
 
-export const parseOfficeFile = <Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array) =>
-  readOnce((reader) => reader.parse(kind, bytes));
+export const parseOfficeFile = <Kind extends OfficeKind>(
+  kind: Kind,
+  bytes: Uint8Array,
+  wants?: TreeForm,
+) => readOnce((reader) => reader.parse(kind, bytes, wants));
 
 export const readOfficeText = (kind: OfficeKind, bytes: Uint8Array, wants?: TextPart) =>
   readOnce((reader) => reader.readText(kind, bytes, wants));

@@ -1,12 +1,13 @@
 // A thread that reads office files.
 import { parentPort } from "node:worker_threads";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { emptyOfficeFile, officeParsers } from "../codec/index.ts";
+import { emptyOfficeFile, officeParsers, parseDocumentToEdit } from "../codec/index.ts";
 import "../user-country.ts";
 import type { ParseReply, ParseRequest } from "./parse-office-file.ts";
 
 /** Many libraries write formulas without their results. */
-async function parse({ kind, bytes }: ParseRequest) {
+async function parse({ kind, bytes, wants }: ParseRequest) {
+  if (kind === "docx" && wants === "tree to edit") return parseDocumentToEdit(bytes);
   const tree = await officeParsers[kind](bytes);
   if (!("worksheets" in tree)) return tree;
   const { withFormulaResults } = await import("#bridge/shared/office/formula/tree-results.ts");
@@ -18,7 +19,7 @@ async function read(sent: ParseRequest): Promise<ParseReply> {
   const bytes = sent.bytes.length > 0 ? sent.bytes : await emptyOfficeFile(sent.kind);
   const request = { ...sent, bytes };
   const tree = await parse(request);
-  if (request.wants === "tree") return { result: tree };
+  if (request.wants.startsWith("tree")) return { result: tree };
   const { officeTreeToText } = await import("../model/to-markdown.ts");
   const text = officeTreeToText(tree);
   if (request.wants === "text") return { result: text };

@@ -9,6 +9,6 @@ export function registerParseOfficeFile(): void {
     const kind = officeKindOf(file.relPath);
     const edited = unsaved === undefined ? undefined : Buffer.from(unsaved, "base64");
     const bytes = kind && (edited ?? (await readOfficeFile(file)));
-    return bytes ? { kind, data: await parseOfficeFile(kind, bytes) } : null;
+    return bytes ? { kind, data: await parseOfficeFile(kind, bytes, "tree to edit") } : null;
   });
 }

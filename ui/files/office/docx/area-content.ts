@@ -1,4 +1,5 @@
 // What an editable area shows, as nodes that can be put back, and where its caret is.
+import { isBlank } from "./note-signs.ts";
 
 /** The indexes of the nodes that lead from the area to the caret, and the place in the last one. */
 export type CaretPath = readonly number[];
@@ -75,8 +76,10 @@ export function isCaretAt(edge: "start" | "end", area: HTMLElement): boolean {
   if (edge === "start") between.setEnd(selection.focusNode, selection.focusOffset);
   else between.setStart(selection.focusNode, selection.focusOffset);
   // The page does not show a last line break.
-  const breaks = between.cloneContents().querySelectorAll("br").length;
-  return between.toString() === "" && breaks <= (edge === "end" ? 1 : 0);
+  const content = document.createElement("div");
+  content.append(between.cloneContents());
+  const breaks = content.querySelectorAll("br").length;
+  return isBlank(content) && breaks <= (edge === "end" ? 1 : 0);
 }
 
 /** Replaces the selection by the text, and takes away what stands behind it. */
@@ -93,7 +96,7 @@ export function cutBehindCaret(area: HTMLElement, text: string): DocumentFragmen
   range.setEnd(area, area.childNodes.length);
   const behind = range.extractContents();
   // Without a break, an empty line has no height.
-  if (!area.textContent) area.replaceChildren(document.createElement("br"));
+  if (isBlank(area)) area.replaceChildren(document.createElement("br"));
   return behind;
 }
 

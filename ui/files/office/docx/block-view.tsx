@@ -5,7 +5,8 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
 import { isCaretAt } from "./area-content.ts";
-import { EditableArea, pasteAsText, runEditingCommand } from "./editable-area.tsx";
+import { EditableArea, holdsNotes, pasteAsText, runEditingCommand } from "./editable-area.tsx";
+import { isBlank } from "./note-signs.ts";
 import { paragraphToHtml } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 import { cellToHtml } from "./write-document.ts";
@@ -79,7 +80,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
       runEditingCommand("insertText", "\t");
       return;
     }
-    const isEmpty = area.textContent === "" && !paragraph.hasObjects;
+    const isEmpty = isBlank(area) && !paragraph.hasObjects;
     if (key === "Enter" && kind === "paragraph" && !event.shiftKey) {
       event.preventDefault();
       // A second Enter ends a list.
@@ -97,7 +98,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
       .getData("text/plain")
       .split(/[\r\n]+/)
       .filter((line) => line.trim() !== "");
-    if (kind !== "paragraph" || lines.length < 2) pasteAsText(event);
+    if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) pasteAsText(event);
     else {
       event.preventDefault();
       session.splitAtCaret(id, lines);

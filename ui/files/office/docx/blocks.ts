@@ -11,6 +11,8 @@ import type {
   Table,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
+import { noteSigns, readNoteSign } from "#bridge/shared/office/note-signs.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { likeParagraph, textOf } from "./runs.ts";
 
@@ -190,6 +192,18 @@ function paragraphsIn(block: Exclude<DocxBlock, TextBlock>): Paragraph[] {
   };
   if (block.kind === "table") return inside(block);
   return block.kind === "other" ? inside(block.raw) : [];
+}
+
+/** Before each page, for the browser, which counts the notes of those that are rendered. */
+export function countNotesAbove(blocks: DocxBlock[], pageSize: number): string[] {
+  const counts = { footnote: 0, endnote: 0, comment: 0 };
+  const above: string[] = [];
+  for (const [index, block] of blocks.entries()) {
+    if (index % pageSize === 0) above.push(`footnote ${counts.footnote} endnote ${counts.endnote}`);
+    for (const [sign] of collectOfficeText(block).join("").matchAll(noteSigns))
+      counts[readNoteSign(sign).kind]++;
+  }
+  return above;
 }
 
 export const outlineOf = (blocks: DocxBlock[]) =>

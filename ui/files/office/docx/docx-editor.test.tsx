@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import type { DocumentBlock, Run } from "#bridge/shared/office/document-tree.ts";
+import { noteSignOf } from "#bridge/shared/office/note-signs.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
@@ -338,6 +339,51 @@ test("who replaces the text of a cell keeps its pictures, and takes back a paste
   await expect.poll(() => written).toEqual(documentOf(tableOf(name, stamp())));
 });
 
+test("a footnote goes with its sentence, also back, and only within its document", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const [one, two] = ["1", "2"].map((id) => noteSignOf("footnote", id));
+  const data = documentOf(
+    { paragraph: { sourceId: "1", text: `Rent.${one} Pets.${two}` } },
+    { paragraph: { sourceId: "2", text: "Term." } },
+  );
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  const textsOf = (...texts: string[]) =>
+    documentOf(
+      ...texts.map((text, index) => ({
+        paragraph: { sourceId: String(index + 1), children: [{ text }] },
+      })),
+    );
+  await renderWithToasts(() => <DocxEditor appId={15} filePath="notes.docx" />);
+  await page.getByText(/^Rent/).click();
+  await userEvent.keyboard("{Home}{Shift>}{ArrowRight>6/}{/Shift}");
+  await userEvent.cut();
+  await page.getByText(/^Term/).click();
+  await userEvent.keyboard("{End} ");
+  await userEvent.paste();
+  await button("Save").click();
+  await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, `Term. Rent.${one}`));
+
+  await userEvent.keyboard("{End}{Backspace}");
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "!");
+  clipboardData.setData("text/html", `!<span data-note="${one}" data-of="another"></span>`);
+  document.activeElement?.dispatchEvent(
+    new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+  );
+  await button("Save").click();
+  await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, "Term. Rent.!"));
+  await userEvent.keyboard("{Control>}z{/Control}{Control>}z{/Control}");
+  await button("Save").click();
+  await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, `Term. Rent.${one}`));
+});
+
 test("a pasted line keeps its bold words, and is taken back also when it was the first edit", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();
@@ -426,10 +472,10 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
   await page.getByText("Pets").click();
   await userEvent.keyboard("{Home}{Enter}{ArrowUp}Fires");
   await page.getByText("Pets").click();
-  await userEvent.keyboard("{Home}Noise{Enter}");
+  await userEvent.keyboard("{End}.{Home}Noise{Enter}");
   await button("Save").click();
-  const texts = ["Rent: none", "Fires", "Noise", "Rent: 5000"];
-  const [added, before, typed, moved] = texts.map((text) => ({ children: [{ text }] }));
+  const texts = ["Rent: none", "Fires", "Noise", "Pets.", "Rent: 5000"];
+  const [added, before, typed, changed, moved] = texts.map((text) => ({ children: [{ text }] }));
   await expect
     .poll(() => written)
     .toEqual(
@@ -437,7 +483,7 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
         { paragraph: { follows: "1", ...added } },
         { paragraph: { follows: "2", ...before } },
         { paragraph: { follows: "2", ...typed } },
-        { paragraph: { sourceId: "2", text: "Pets" } },
+        { paragraph: { sourceId: "2", ...changed } },
         { paragraph: { sourceId: "1", ...moved } },
       ),
     );

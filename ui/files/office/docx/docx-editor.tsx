@@ -32,9 +32,10 @@ import {
 } from "../toolbar.tsx";
 import { leaveWithArrow, placeCaret } from "./area-content.ts";
 import { BlockView } from "./block-view.tsx";
-import { itemNumbersOf, outlineOf, statisticsOf } from "./blocks.ts";
+import { countNotesAbove, itemNumbersOf, outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
 import { runEditingCommand } from "./editable-area.tsx";
+import { markSelectedNotes } from "./note-signs.ts";
 import { DocumentSession, holdsArea, withTypedText } from "./session.ts";
 
 const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged, unsaved) =>
@@ -101,6 +102,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
   const itemNumbers = useMemo(() => itemNumbersOf(blocks, session.numbering), [blocks, session]);
   const present = useDeferredValue(history.present);
   const shown = useMemo(() => withTypedText(present), [present]);
+  const notesAbove = useMemo(() => countNotesAbove(shown, pageSize), [shown]);
   const outline = useMemo(() => outlineOf(shown), [shown]);
   const { words, minutes } = useMemo(() => statisticsOf(shown), [shown]);
   const selected = blocks.find(({ id }) => id === focusedId);
@@ -141,6 +143,12 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     const listener = (event: InputEvent) => handleBeforeInput(event);
     current?.addEventListener("beforeinput", listener);
     return () => current?.removeEventListener("beforeinput", listener);
+  }, []);
+
+  useEffect(() => {
+    const listener = () => article.current && markSelectedNotes(article.current);
+    document.addEventListener("selectionchange", listener);
+    return () => document.removeEventListener("selectionchange", listener);
   }, []);
 
   function handleKey(event: KeyboardEvent) {
@@ -213,8 +221,9 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
         )}
         <div className="min-w-0 flex-1 overflow-y-auto bg-sunken p-3">
           <article
-            className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read"
+            className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read [counter-reset:footnote_endnote]"
             ref={article}
+            data-document={session.id}
             onKeyDown={({ nativeEvent }) => leaveWithArrow(nativeEvent)}
             onInput={(event) => {
               const areaId = areaIdOf(event);
@@ -229,7 +238,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
                 // The last takes what is added to the document.
                 eager={pages.length <= 10 || page === pages.at(-1) || wantedPages.includes(page)}
               >
-                <div className="flex flex-col gap-2">
+                <div className="flex flex-col gap-2" style={{ counterSet: notesAbove[index] }}>
                   {page.map((block) => (
                     <BlockView
                       key={block.id}

@@ -1,5 +1,7 @@
 import { type ClipboardEvent, type ComponentProps, useCallback } from "react";
 import { isRightToLeft } from "#bridge/shared/office/direction.ts";
+import type { Run } from "#bridge/shared/office/document-tree.ts";
+import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
 import type { Areas } from "./write-document.ts";
@@ -10,17 +12,66 @@ export function runEditingCommand(command: string, value?: string): void {
   document.execCommand(command, false, value);
 }
 
+const documentOf = (area: Element) =>
+  area.closest<HTMLElement>("[data-document]")?.dataset.document;
+
+/** Without the notes of another document, which has them to itself. */
+function readPasted({ currentTarget, clipboardData }: ClipboardEvent): Run[] {
+  const page = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
+  for (const note of page.querySelectorAll<HTMLElement>("[data-note]"))
+    if (note.dataset.of !== documentOf(currentTarget)) note.remove();
+  return readRuns(page.body.childNodes);
+}
+
+const hasNote = ({ text }: Run) => text !== withoutNoteSigns(text);
+
+export const holdsNotes = (event: ClipboardEvent): boolean => readPasted(event).some(hasNote);
+
 /** Foreign markup would show what the file cannot keep. Of a line, what is bold and the like stays so. */
 export function pasteAsText(event: ClipboardEvent): void {
   event.preventDefault();
-  const { clipboardData } = event;
-  const text = clipboardData.getData("text/plain").replace(/\r\n?/g, "\n");
-  const page = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
-  const children = readRuns(page.body.childNodes);
-  const isFormatted = children.some((run) => Object.keys(run).length > 1);
-  if (isFormatted && textOf({ children }) === text)
+  const text = event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n");
+  const children = readPasted(event);
+  const isMore = children.some((run) => Object.keys(run).length > 1 || hasNote(run));
+  if (isMore && textOf({ children }) === text)
     runEditingCommand("insertHTML", paragraphToHtml({ children }));
   else runEditingCommand("insertText", text);
+}
+
+/** Other programs would show the sign of a note as a box to tick. */
+function copyNotes(event: ClipboardEvent): void {
+  const { currentTarget: area, clipboardData, type } = event;
+  const selection = getSelection();
+  if (!selection?.rangeCount) return;
+  const range = selection.getRangeAt(0);
+  let content: Element = document.createElement("div");
+  content.append(range.cloneContents());
+  if (!content.querySelector("[data-note]")) return;
+  event.preventDefault();
+  // Bold and the like may begin before the selection.
+  let around: Node | null = range.commonAncestorContainer;
+  for (; around && around !== area; around = around.parentNode) {
+    if (!(around instanceof Element)) continue;
+    const copy = around.cloneNode() as Element;
+    copy.append(content);
+    content = copy;
+  }
+  const children = readRuns([content]);
+  const page = document.createElement("div");
+  page.innerHTML = paragraphToHtml({ children });
+  for (const sign of page.querySelectorAll<HTMLElement>("[data-note]")) {
+    const copy = document.createElement("span");
+    Object.assign(copy.dataset, { note: sign.dataset.note, of: documentOf(area) });
+    sign.replaceWith(copy);
+  }
+  clipboardData.setData("text/plain", textOf({ children }));
+  clipboardData.setData("text/html", page.outerHTML);
+  if (type !== "cut") return;
+  const hide = (input: Event) => input.stopPropagation();
+  area.addEventListener("input", hide);
+  runEditingCommand("delete");
+  area.removeEventListener("input", hide);
+  area.dispatchEvent(new InputEvent("input", { inputType: "deleteByCut", bubbles: true }));
 }
 
 interface EditableAreaProps extends ComponentProps<"div"> {
@@ -67,6 +118,8 @@ export function EditableArea({
         "rounded-1 px-1 wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext] [&>div]:[unicode-bidi:plaintext]",
         className,
       )}
+      onCopy={copyNotes}
+      onCut={copyNotes}
       onPaste={pasteAsText}
       onDrop={(event) => event.preventDefault()}
       {...props}

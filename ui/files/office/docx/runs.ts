@@ -1,6 +1,8 @@
 // Between the runs of a paragraph and the HTML of its editable area.
 import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import type { Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
+import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
+import { readNoteElement, showNoteSigns } from "./note-signs.ts";
 
 /** The innermost tag first. The browser's editing commands write the second form of each. */
 const formats = [
@@ -30,10 +32,12 @@ function runsOf({ text, children = [] }: Paragraph): Run[] {
   return simplify(runs.map((run) => (typeof run === "string" ? { text: run } : run)));
 }
 
-export const textOf = (paragraph: Paragraph): string =>
+const lettersOf = (paragraph: Paragraph): string =>
   runsOf(paragraph)
     .map(({ text }) => text)
     .join("");
+
+export const textOf = (paragraph: Paragraph): string => withoutNoteSigns(lettersOf(paragraph));
 
 export function paragraphToHtml(paragraph: Paragraph): string {
   const runs = runsOf(paragraph);
@@ -45,7 +49,7 @@ export function paragraphToHtml(paragraph: Paragraph): string {
   );
   // An empty last line has no height without a break.
   const endsEmpty = runs.at(-1)?.text.endsWith("\n") ?? true;
-  return html.join("") + (endsEmpty ? "<br>" : "");
+  return showNoteSigns(html.join("")) + (endsEmpty ? "<br>" : "");
 }
 
 /** A paragraph of the same looks. Runs that end the old one keep their fonts and colours. */
@@ -53,7 +57,7 @@ export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
   const { sourceId, restOf: _rest, joined: _joined, hasObjects: _objects, ...own } = paragraph;
   const { text: _text, children = [], follows = sourceId, ...format } = own;
   const look = { ...format, ...(follows && { follows }) };
-  let rest = textOf({ children: runs }).length;
+  let rest = lettersOf({ children: runs }).length;
   const end: Run[] = [];
   for (const run of children.toReversed()) {
     if (rest === 0 || typeof run === "string") break;
@@ -90,6 +94,8 @@ export function readRuns(nodes: Iterable<Node>): Run[] {
   function visit(node: Node, format: Omit<Run, "text">) {
     if (node instanceof Text) runs.push({ ...format, text: node.data });
     if (!(node instanceof Element)) return;
+    const sign = readNoteElement(node);
+    if (sign) runs.push({ ...format, text: sign });
     const isLineOpen = runs.at(-1)?.text.endsWith("\n") === false;
     if (node.matches("br") || (node.matches("div") && isLineOpen))
       runs.push({ ...format, text: "\n" });

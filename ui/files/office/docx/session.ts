@@ -32,6 +32,7 @@ import {
   readBlocks,
   type TableBlock,
 } from "./blocks.ts";
+import { isBlank } from "./note-signs.ts";
 import { joinParagraphs, likeParagraph, readRuns, textOf, withRuns } from "./runs.ts";
 import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
 
@@ -103,6 +104,8 @@ interface ResumedCaret {
 
 export class DocumentSession extends EditSession<DocumentState> {
   readonly areas: Areas = new Map();
+  /** By which a pasted note is known to be of this document. */
+  readonly id = crypto.randomUUID();
   /** Whether most of the text runs so. */
   readonly isRightToLeft: boolean;
   readonly #tree: DocumentTree;
@@ -302,8 +305,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     const before = area.textContent.slice(0, area.textContent.length - first.length).trim();
     const behindText = textOf({ children: behind });
     const isPasted = before === this.#cut?.text;
-    const isTypedBefore =
-      before && behindText && !isPasted && behindText === textOf(block.paragraph);
+    const isTypedBefore = before && behindText && !isPasted && this.#wasWhole(id, behindText);
     // With all of its text behind the caret, the paragraph of the file stays below the new ones. References to a
     // clause would else lead to the one that was typed before it.
     const isBelow = behind.length > 0 && (before === "" || isPasted || isTypedBefore);
@@ -333,6 +335,14 @@ export class DocumentSession extends EditSession<DocumentState> {
     this.#commit(moved, after, this.#contentsWith(id));
   }
 
+  /** Whether the area once held this text alone, so that what stands before it was written later. */
+  #wasWhole(id: string, text: string): boolean {
+    const contents = this.state.history.past.map((one) => one.contents.get(id));
+    return [this.#originals.get(id), ...contents].some(
+      (content) => content && textOf({ children: readRuns(content.childNodes) }) === text,
+    );
+  }
+
   /** Joins a paragraph with the one before or after it. Returns whether it did. */
   join(id: string, towards: "before" | "after"): boolean {
     const { blocks } = this;
@@ -342,11 +352,11 @@ export class DocumentSession extends EditSession<DocumentState> {
     const [target, area] = [this.areas.get(previous.id), this.areas.get(block.id)];
     if (!target || !area || previous.sectionIndex !== block.sectionIndex) return false;
     const { sourceId, hasObjects } = block.paragraph;
-    if (!area.textContent && !hasObjects) {
+    if (isBlank(area) && !hasObjects) {
       this.remove(block.id);
       return true;
     }
-    if (!target.textContent && sourceId) {
+    if (isBlank(target) && sourceId) {
       if (!previous.paragraph.hasObjects) this.remove(previous.id, "after");
       return !previous.paragraph.hasObjects;
     }

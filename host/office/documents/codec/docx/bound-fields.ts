@@ -1,5 +1,6 @@
 // The text of a form field may belong to another part of the file, as the title on a cover page belongs to the
 // properties. Word shows what stands there, whatever the field itself holds.
+import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import type { OfficePackage } from "../office-package.ts";
 import {
   child,
@@ -99,7 +100,7 @@ function readField(content: XmlElement): string {
   return (paragraphs.length > 0 ? paragraphs : [content])
     .map((each) =>
       readRuns(each)
-        .map(({ run }) => run.text)
+        .map(({ run }) => withoutNoteSigns(run.text))
         .join(""),
     )
     .join("\n");

@@ -1,11 +1,9 @@
 import type { MarginText } from "#bridge/shared/office/document-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { findDeletions } from "../text-owners.ts";
 import { descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
-import { outerXml, type Replacement, replaceInside } from "../xml-writer.ts";
+import { outerXml, replaceInside } from "../xml-writer.ts";
 import type { ParsedDocument } from "./read-document.ts";
-import type { ParsedRun } from "./read-runs.ts";
 
 /** A comment also has marks where its words begin and end. */
 const reference =
@@ -71,46 +69,4 @@ export function dropSignsOfEmptied(
       signs.map((sign) => [sign, ""]),
     ),
   );
-}
-
-const endOfSentence = /[.!?]["”»’)]*\s+|[。\n]/g;
-
-/**
- * Takes out the signs of notes and comments whose sentence is gone with nothing in its place: they would stand at the
- * sentence before. `wholeText` tells which have only moved.
- */
-export function dropSignsOfDeleted(
-  paragraph: XmlElement,
-  oldRuns: readonly ParsedRun[],
-  newText: string,
-  wholeText: string,
-): Replacement[] {
-  const textOf = (runs: readonly ParsedRun[]) => runs.map(({ run }) => run.text).join("");
-  const texts = new Set(oldRuns.map(({ element }) => element));
-  const signs = paragraph.children
-    .filter((each) => /^(?:r|commentRange\w+)$/.test(each.name) && !texts.has(each))
-    .flatMap((each) =>
-      Array.from(findReferences(outerXml(each)), (name) => ({ name, element: each })),
-    );
-  if (signs.length === 0) return [];
-
-  const deletions = findDeletions(textOf(oldRuns), newText);
-  const isGone = ({ start }: XmlElement) => {
-    const before = textOf(oldRuns.filter(({ element }) => element.start < start));
-    const end = before.replace(/[^\p{L}\p{N}]*$/u, "").length;
-    const former = [...before.slice(0, end).matchAll(endOfSentence)].at(-1);
-    const begin = former ? former.index + former[0].length : 0;
-    const isDeleted = deletions.some(
-      ({ from, to, length }) => from <= begin && Math.min(to, begin) + length >= end,
-    );
-    return isDeleted && end > begin && !wholeText.includes(before.slice(begin, end));
-  };
-  return [...Map.groupBy(signs, ({ name }) => name).values()].flatMap((marks) => {
-    const sign = marks.find(({ element }) => element.name === "r");
-    // Of a comment that began in another paragraph, only the end and the sign are here.
-    const isWhole = marks.length !== 2;
-    return sign && isWhole && isGone(sign.element)
-      ? marks.map(({ element }): Replacement => [element, ""])
-      : [];
-  });
 }

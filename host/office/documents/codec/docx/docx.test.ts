@@ -2,6 +2,7 @@ import { strToU8, zipSync } from "fflate";
 import mammoth from "mammoth";
 import { expect, test } from "vitest";
 import type { DocumentTree, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
+import { noteSignOf } from "#bridge/shared/office/note-signs.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   changedParts,
@@ -11,7 +12,7 @@ import {
   validationErrors,
 } from "../../test-support/office-files.ts";
 import { changeDocument } from "../../edits/document.ts";
-import { generateOfficeDocument, parseOfficeDocument } from "../index.ts";
+import { generateOfficeDocument, parseDocumentToEdit, parseOfficeDocument } from "../index.ts";
 import { readRemarks } from "../read-remarks.ts";
 
 const toHtml = async (bytes: Uint8Array) =>
@@ -27,6 +28,8 @@ function paragraphsOf(tree: DocumentTree): Paragraph[] {
     )
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
 }
+
+const footnote = (id: number) => noteSignOf("footnote", String(id));
 
 const pack = (parts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(parts).map(([path, text]) => [path, strToU8(text)])));
@@ -90,7 +93,8 @@ test.each([
   { text: " No fires.", notes: ["Fin"] },
   { text: "No dogs. No fires.", notes: ["tachyon", "Fin"] },
   { text: "", notes: [] },
-])('of "No pets. No fires.", "$text" keeps the notes $notes', async ({ text, notes }) => {
+  { text: "No fires.", added: "Then: No pets.", notes: ["Fin", "tachyon"] },
+])('of "No pets. No fires.", "$text" keeps the notes $notes', async ({ text, added, notes }) => {
   const parts = partsOf(await readWordSample("footnotes"));
   const sentence = (own: string, id: number) =>
     `<w:r><w:t xml:space="preserve">${own}</w:t></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r>`;
@@ -100,6 +104,7 @@ test.each([
   );
   const tree = await parseOfficeDocument(pack(parts));
   paragraphsOf(tree)[0]!.children = [text];
+  if (added) tree.sections[0]!.children.push({ paragraph: { text: added } });
   const { margins } = await parseOfficeDocument(await generateOfficeDocument(tree));
   expect(
     collectOfficeText(margins)
@@ -228,15 +233,15 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
     /(?<=<w:body>).*(?=<w:sectPr)/s,
     clause(1) + clause(2) + clause(3),
   );
-  const tree = await parseOfficeDocument(pack(parts));
+  const tree = await parseDocumentToEdit(pack(parts));
   const [first, second] = paragraphsOf(tree);
   const { sourceId } = second!;
   tree.sections[0]!.children = [
     { paragraph: { ...first, text: "", children: undefined } },
     { paragraph: { ...second, text: "", children: undefined } },
-    { paragraph: { restOf: sourceId, follows: sourceId, text: "Clause 2" } },
+    { paragraph: { restOf: sourceId, follows: sourceId, text: `Clause 2${footnote(2)}` } },
     { paragraph: { follows: sourceId, text: "Clause 4" } },
-    { paragraph: { follows: sourceId, text: "Clause 1" } },
+    { paragraph: { follows: sourceId, text: `Clause 1${footnote(1)}` } },
   ];
   const bytes = await generateOfficeDocument(tree);
   const { margins } = await parseOfficeDocument(bytes);
@@ -262,9 +267,10 @@ test("notes stay at their sentences when paragraphs are joined or go on", async 
     /(?<=<w:body>).*(?=<w:sectPr)/s,
     clause("Rooms.", 1) + clause("Rent.", 2),
   );
-  const tree = await parseOfficeDocument(pack(parts));
+  const tree = await parseDocumentToEdit(pack(parts));
   const [first, second] = paragraphsOf(tree);
-  const joined = { ...first, joined: [second!.sourceId!], children: ["Rooms. Rent. Pets."] };
+  const text = `Rooms.${footnote(1)} Rent.${footnote(2)} Pets.`;
+  const joined = { ...first, joined: [second!.sourceId!], children: [text] };
   tree.sections[0]!.children = [{ paragraph: joined }];
   const written = partsOf(await generateOfficeDocument(tree))[name]!;
   const shown = written.matchAll(
@@ -272,6 +278,30 @@ test("notes stay at their sentences when paragraphs are joined or go on", async 
   );
   expect(Array.from(shown, ([each]) => each).join(" ")).toBe(
     "p jc bookmarkStart Rooms. footnoteReference   bookmarkStart Rent. footnoteReference  Pets.",
+  );
+});
+
+test("a note goes with the words that it stands behind, and is copied with them", async () => {
+  const original = await readWordSample("footnotes");
+  const tree = await parseDocumentToEdit(original);
+  const [first] = paragraphsOf(tree);
+  const [tachyon, fin] = [footnote(1), footnote(2)];
+  expect(collectOfficeText(first).join("")).toBe(`Ouch${tachyon}.${fin}`);
+  first!.children = [`Hey.${fin}`];
+  tree.sections[0]!.children.push({ paragraph: { text: `Ouch${tachyon} ouch${tachyon}!` } });
+  const written = await generateOfficeDocument(tree);
+  const { margins = [] } = await parseOfficeDocument(written);
+  expect(
+    margins
+      .filter(({ kind, after }) => kind === "footnote" && after)
+      .map(({ after, children }) => `${after}: ${collectOfficeText(children).join("").trim()}`),
+  ).toEqual([
+    "Hey.: Fin.",
+    "Ouch: A tachyon walks into a bar.",
+    "Ouch ouch: A tachyon walks into a bar.",
+  ]);
+  expect(await validationErrors(original, "docx")).toEqual(
+    expect.arrayContaining(await validationErrors(written, "docx")),
   );
 });
 

@@ -1,10 +1,11 @@
 import type { DocumentSection, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import type { ParsedDocument } from "./read-document.ts";
 import { runsOf } from "./write-runs.ts";
 
 const textOf = (paragraph: Paragraph) =>
   runsOf(paragraph)
-    .map(({ text }) => text)
+    .map(({ text }) => withoutNoteSigns(text))
     .join("")
     .trim();
 

@@ -9,6 +9,7 @@ import type {
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
 import { ClauseCounter } from "#bridge/shared/office/clause-numbers.ts";
+import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import type { WithSourceId } from "#bridge/shared/office/source.ts";
 import { OfficePackage } from "../office-package.ts";
 import { refuseEndless } from "../refuse-endless.ts";
@@ -33,6 +34,7 @@ import {
   readSwitch,
   readWidth,
 } from "./read-properties.ts";
+import { withoutSigns } from "./place-note-signs.ts";
 import { ListPlaces } from "./read-numbering.ts";
 import { readRuns } from "./read-runs.ts";
 import { type Behind, behindCell, behindRow, UnseenText } from "./unseen-text.ts";
@@ -49,7 +51,8 @@ const marginKinds = new Map<string, MarginText["kind"]>([
 ]);
 const invisibleMarker = /(Start|End)$|^proofErr$/;
 
-export function readDocument(source: Uint8Array): DocumentTree {
+/** Its texts hold the signs of notes. */
+export function readDocumentToEdit(source: Uint8Array): DocumentTree {
   const archive = OfficePackage.open(source);
   const { path, sections, margins, listPlaces } = new ParsedDocument(archive);
   return withoutUndefined({
@@ -58,9 +61,13 @@ export function readDocument(source: Uint8Array): DocumentTree {
     numbering: listPlaces.numbering,
     margins: margins.length > 0 ? margins : undefined,
     marksChanges: readSwitch(archive.relatedXml(path, "settings"), "trackRevisions"),
+    hasNoteSigns: true,
     source,
   });
 }
+
+export const readDocument = (source: Uint8Array): DocumentTree =>
+  withoutUndefined(withoutSigns({ ...readDocumentToEdit(source), hasNoteSigns: undefined }));
 
 /** Word keeps the headers of first and even pages where they are switched off, as those of a former customer. */
 function findShownMargins(archive: OfficePackage, path: string): Set<string> {
@@ -112,8 +119,6 @@ export class ParsedDocument {
   readonly boxesForOldPrograms = new Map<XmlElement, XmlElement>();
   /** What the paragraphs hold that were one in the file. */
   splitParagraphs = new Map<Paragraph, string>();
-  /** All that is being written. */
-  newText = "";
   /** Whether most of that runs so. */
   isRightToLeft = false;
   /** New items of lists that run so. */
@@ -268,7 +273,7 @@ export class ParsedDocument {
     if (element.name === "tbl") return { table: this.#readTable(element) };
     const lines = descendants(element, "p").map((paragraph) =>
       readRuns(paragraph)
-        .map(({ run }) => run.text)
+        .map(({ run }) => withoutNoteSigns(run.text))
         .join(""),
     );
     const other = this.#remember<OtherNode>(element, {
@@ -282,8 +287,9 @@ export class ParsedDocument {
   #readParagraph(element: XmlElement): Paragraph {
     const runs = readRuns(element, true);
     const markup = outerXml(element);
+    const hasText = runs.some(({ run }) => withoutNoteSigns(run.text));
     const hasObjects =
-      embeddedObject.test(markup) || (runs.length === 0 && pageBreak.test(markup)) || undefined;
+      embeddedObject.test(markup) || (!hasText && pageBreak.test(markup)) || undefined;
     return this.#remember<Paragraph>(element, {
       ...readParagraphFormat(child(element, "pPr"), this.definitions),
       number: this.#clauses.next(this.listPlaces.of(child(element, "pPr"))),

@@ -1,4 +1,5 @@
 import type { Run } from "#bridge/shared/office/document-tree.ts";
+import { isNoteSign, type NoteKind, noteSignOf } from "#bridge/shared/office/note-signs.ts";
 import {
   child,
   childrenNamed,
@@ -36,6 +37,20 @@ const characterElements = new Map([
   ["softHyphen", "\u00ad"],
 ]);
 
+const noteReferences = new Map<string, NoteKind>([
+  ["footnoteReference", "footnote"],
+  ["endnoteReference", "endnote"],
+  ["commentReference", "comment"],
+]);
+
+/** Undefined for an element that is none, or whose sign follows it as a text. */
+export function readNoteReference(element: XmlElement): string | undefined {
+  const kind = noteReferences.get(element.name);
+  return kind && !prefixedAttribute(element, "customMarkFollows")
+    ? noteSignOf(kind, prefixedAttribute(element, "id"))
+    : undefined;
+}
+
 /** Undefined for the children of a run that are no text, such as a picture or a page break. */
 export function textOfRunChild(element: XmlElement): string | undefined {
   if (element.name === "t") return element.text;
@@ -45,7 +60,8 @@ export function textOfRunChild(element: XmlElement): string | undefined {
   }
   if (element.name === "ruby") return textOfRuns(child(element, "rubyBase"));
   if (element.name === "AlternateContent") return textOfChoice(element);
-  if (element.name !== "br") return characterElements.get(element.name);
+  if (element.name !== "br")
+    return characterElements.get(element.name) ?? readNoteReference(element);
   const type = prefixedAttribute(element, "type") ?? "textWrapping";
   return type === "textWrapping" ? "\n" : undefined;
 }
@@ -68,7 +84,7 @@ export interface ParsedRun {
   element: XmlElement;
   run: Run;
   isHidden?: boolean;
-  /** A link, an exponent, an ending as in 1st, or an index. */
+  /** A link, an exponent, an ending as in 1st, an index, or the sign of a note. */
   isApart: boolean;
 }
 
@@ -96,7 +112,7 @@ export function readRuns(container: XmlElement, withChoices = false): ParsedRun[
           {
             element,
             run: { text, ...(choice && { choice }), ...readRunFormat(properties) },
-            isApart: place !== "baseline",
+            isApart: place !== "baseline" || isNoteSign(text),
           },
         ]
       : [];

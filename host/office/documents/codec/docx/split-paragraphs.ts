@@ -2,7 +2,8 @@ import type { DocumentSection, Paragraph, Run } from "#bridge/shared/office/docu
 import { child } from "../xml-reader.ts";
 import { outerXml, replaceInside } from "../xml-writer.ts";
 import type { ParsedDocument } from "./read-document.ts";
-import { paragraphBreak, replaceText, runsOf } from "./write-runs.ts";
+import { readRuns } from "./read-runs.ts";
+import { paragraphBreak, replaceRuns, runsOf } from "./write-runs.ts";
 
 /** Fonts and colours are those of the old words. */
 const emphasisOf = ({ text, bold, italic, underline, strike }: Run): Run => ({
@@ -83,7 +84,7 @@ export function writeSplitParagraphs(
     const properties = child(element, "pPr");
     const written = replaceInside(element, [
       ...(properties ? ([[properties, ""]] as const) : []),
-      ...replaceText(element, { children }, document.newText),
+      ...replaceRuns(readRuns(element), { children }, element),
     ]);
     const movedOn = written.replace(marksBeforeBreak, "$2$1");
     for (const [index, content] of cutAtBreaks(movedOn).entries())

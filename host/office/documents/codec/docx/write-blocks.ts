@@ -27,7 +27,7 @@ import {
   writeProperties,
 } from "./write-properties.ts";
 import { goesOnMerge } from "./unseen-text.ts";
-import { replaceText, runsOf, withoutEmphasis, writeRun } from "./write-runs.ts";
+import { replaceRuns, runsOf, withoutEmphasis, writeRun } from "./write-runs.ts";
 
 /** A spacer or rule would otherwise add the height of a line of text to its spacing. */
 const smallMark = w("rPr", {}, w("sz", { val: 8 }));
@@ -167,7 +167,7 @@ export function writeParagraph(
     split ??
       replaceInside(element, [
         ...removal(oldProperties),
-        ...replaceText(element, paragraph, document.newText, oldRuns),
+        ...replaceRuns(oldRuns, paragraph, element),
       ]),
   ]);
 }

@@ -14,24 +14,28 @@ import { dropDeletedNotes, dropSignsOfEmptied, findReferences } from "./deleted-
 import { w } from "./markup.ts";
 import { recogniseMoved } from "./moved-paragraphs.ts";
 import { orderNotes } from "./note-order.ts";
+import { placeSigns } from "./place-note-signs.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { writeSplitParagraphs } from "./split-paragraphs.ts";
 import { writeBlocks, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
+import { writeNoteSigns } from "./write-note-signs.ts";
 import { pageProperties, writeProperties } from "./write-properties.ts";
 
 const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationships };
 const contentType = (name: string) => officeContentType(`wordprocessingml.${name}+xml`);
 
 export function writeDocument(tree: DocumentTree): Uint8Array {
-  const { title, margins = [], source, isSealed = !source } = tree;
+  const { title, source, isSealed = !source } = tree;
   if (!Array.isArray(tree.sections)) throw new Error("It has no list of sections");
   const archive = source ? OfficePackage.open(source) : emptyDocument();
   const document = new ParsedDocument(archive);
   if (!source) document.definitions.supplyAll();
 
-  const sections = recogniseMoved(tree.sections, document);
-  document.newText = officeTextLines(sections).join("\n");
-  document.isRightToLeft = isMostlyRightToLeft(document.newText);
+  const identified = { ...tree, sections: recogniseMoved(tree.sections, document) };
+  const { sections, margins = [] } = tree.hasNoteSigns
+    ? identified
+    : placeSigns(identified, document);
+  document.isRightToLeft = isMostlyRightToLeft(officeTextLines(sections).join("\n"));
   document.splitParagraphs = writeSplitParagraphs(sections, document);
   const content = sections.map((section, index) =>
     writeSection(section, index === sections.length - 1, archive, document),
@@ -46,6 +50,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
     ...root.attributes,
   });
   writeMargins(margins, archive, document);
+  writeNoteSigns(archive, path, root);
   dropSignsOfEmptied(margins, archive, document);
   dropDeletedNotes(archive, path, references);
   orderNotes(archive, path, references);

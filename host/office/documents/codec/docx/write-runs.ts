@@ -1,12 +1,12 @@
 import type { Paragraph, Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
+import { isNoteSign, noteSigns } from "#bridge/shared/office/note-signs.ts";
 import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
 import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, replaceInside, type Replacement, rewrite } from "../xml-writer.ts";
-import { dropSignsOfDeleted } from "./deleted-notes.ts";
 import { closedTextsIn, type Field, runsOfField } from "./fields.ts";
 import { w } from "./markup.ts";
-import { isLikeText, type ParsedRun, readRuns, textOfRunChild } from "./read-runs.ts";
+import { isLikeText, type ParsedRun, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
 
 /** Where a paragraph was split. No file can hold this character. */
@@ -32,20 +32,28 @@ export function runsOf({ text, children = [] }: Paragraph): Run[] {
   return children.map((run) => (typeof run === "string" ? { text: run } : run));
 }
 
+/** Stand in the markup itself until all is written. */
+const marks = new RegExp(String.raw`([${paragraphBreak}]|${noteSigns.source})`, "u");
+
 export function writeRun(
   { text, ...format }: Run,
   properties = writeProperties("rPr", runProperties(format)),
 ): string {
-  if (text === paragraphBreak) return text;
-  const pieces = (text ?? "")
+  const writeText = (part: string) => {
+    const pieces = part
+      .split(/([\n\t\u2011\u00ad])/)
+      .filter(Boolean)
+      .map(
+        (piece) =>
+          specialCharacters.get(piece) ?? w("t", { "xml:space": "preserve" }, escapeXml(piece)),
+      );
+    return pieces.length > 0 ? w("r", {}, properties, pieces) : "";
+  };
+  return (text ?? "")
     .replaceAll("\r", "")
-    .split(/([\n\t\u2011\u00ad])/)
-    .filter(Boolean)
-    .map(
-      (piece) =>
-        specialCharacters.get(piece) ?? w("t", { "xml:space": "preserve" }, escapeXml(piece)),
-    );
-  return pieces.length > 0 ? w("r", {}, properties, pieces) : "";
+    .split(marks)
+    .map((part, at) => (at % 2 === 1 ? part : writeText(part)))
+    .join("");
 }
 
 /**
@@ -85,24 +93,8 @@ export function replaceRuns(
   const written = oldRuns.map((old, index): WrittenRun => ({ old, pieces: pieces[index] ?? [] }));
   const markups = new Map(written.map((run) => [run.old.element, rewriteRun(run)]));
   if (!element) return [...markups];
-  for (const [index, run] of written.entries())
-    writeBehindNote(run, written[index + 1], element, markups);
   for (const field of closedTextsIn(element)) keepWrittenText(field, written, markups);
   return [...markups];
-}
-
-/** Writes the edited text into a paragraph of the document, of which `wholeText` is all that is written. */
-export function replaceText(
-  element: XmlElement,
-  paragraph: Paragraph,
-  wholeText: string,
-  oldRuns: ParsedRun[] = readRuns(element),
-): Replacement[] {
-  const newText = runsOf(paragraph)
-    .map(({ text }) => text)
-    .join("");
-  const dropped = dropSignsOfDeleted(element, oldRuns, newText, wholeText);
-  return [...new Map([...dropped, ...replaceRuns(oldRuns, paragraph, element)])];
 }
 
 type Piece = Run & { like: ParsedRun | undefined };
@@ -124,39 +116,17 @@ function cutPieces(pieces: readonly Piece[], from: number, to?: number): Piece[]
   });
 }
 
-const noteSign = /<\w+:(?:foot|end)noteReference\b/;
-
-/** The note of a sentence stays there when another is written behind it. */
-function writeBehindNote(
-  { old, pieces }: WrittenRun,
-  next: WrittenRun | undefined,
-  paragraph: XmlElement,
-  markups: Map<XmlElement, string>,
-): void {
-  const at = paragraph.children.indexOf(old.element);
-  const end = next?.old.element.start ?? Infinity;
-  const sign = paragraph.children.findLast(
-    (each, index) => at >= 0 && index > at && each.start < end && noteSign.test(outerXml(each)),
-  );
-  const [oldText, text] = [old.run.text, textOf(pieces)];
-  const word = oldText.slice(oldText.trimEnd().search(/(?<!\S)\S*$/));
-  const found = text.startsWith(oldText) ? oldText.length - word.length : text.lastIndexOf(word);
-  const added = found + word.length;
-  const blank = /\s$/.test(word) ? 0 : text.slice(added).search(/\s/);
-  if (!sign || found < 0 || blank < 0 || added + blank === text.length) return;
-  markups.set(old.element, rewriteRun({ old, pieces: cutPieces(pieces, 0, added + blank) }));
-  const behind = cutPieces(pieces, added + blank).map(writePiece);
-  markups.set(sign, outerXml(sign) + behind.join(""));
-}
-
 /** The user fills the first and follows the second. */
 const fixedField = /^\s*(?:FORM|HYPERLINK)/i;
 /** The number of a page, and what somebody has inserted, take what is written in their place. */
 const openText = /^\s*(?:$|(?:PAGE|NUMPAGES|SECTIONPAGES)\b)/i;
 
 /** Where 500 has become 1500, the field has another text, and none beside it. */
-const wordBefore = new RegExp(`^$|(?<!\\d)[\\s:${paragraphBreak}]$`);
-const wordBehind = new RegExp(`^$|^[\\s,;:.!?)](?!\\d)|^${paragraphBreak}`);
+const wordBefore = new RegExp(`^$|(?<!\\d)[\\s:${paragraphBreak}]$|${noteSigns.source}$`, "u");
+const wordBehind = new RegExp(
+  `^$|^[\\s,;:.!?)](?!\\d)|^${paragraphBreak}|^${noteSigns.source}`,
+  "u",
+);
 
 /**
  * Programs make the text of a field anew, such as today's date, when they open or print a file. What was written
@@ -223,8 +193,11 @@ function findLooks(oldRuns: ParsedRun[], owners: number[], newText: string) {
     const [start, end] = [owners.indexOf(index), owners.lastIndexOf(index) + 1];
     const text = newText.slice(start, end);
     const words = run.text.trim();
-    const at = text.indexOf(words);
-    if (isLikeText(old) || !seen || start < 0 || at < 0 || text === run.text) continue;
+    const isNote = isNoteSign(words);
+    const found = text.indexOf(words);
+    // What is written in the place of a note's sign is a text like any other.
+    const at = isNote && found < 0 ? text.length : found;
+    if (isLikeText(old) || !(seen || isNote) || start < 0 || at < 0 || text === run.text) continue;
     looks.fill(seen, start, start + at).fill(seen, start + at + words.length, end);
   }
   return looks;
@@ -233,6 +206,11 @@ function findLooks(oldRuns: ParsedRun[], owners: number[], newText: string) {
 function rewriteRun({ old: { element, run }, pieces }: WrittenRun): string {
   const asRead = runProperties(run);
   const [only] = pieces;
+  // The sign of a note has its own looks. A copy gets its reference later.
+  if (isNoteSign(run.text)) {
+    const own = pieces.find(({ text }) => text === run.text);
+    return pieces.map((piece) => (piece === own ? outerXml(element) : writePiece(piece))).join("");
+  }
   if (pieces.length === 1 && only?.text === run.text && isSameData(runProperties(only), asRead))
     return outerXml(element);
 
