@@ -107,6 +107,14 @@ describe("documents", () => {
     expect(blocksOf({ markdown: escapedList })).toEqual(blocksOf({ markdown: "- Bread\n- Milk" }));
   });
 
+  test("a line below a list is no part of its last item, unless it stands below its text", () => {
+    const markdown =
+      "**With it:**\n- a chair\n  of oak\n- a table\n**Without:**\n1. a lamp\nTotal: 5 €";
+    expect(texts(blocksOf({ markdown }))).toBe(
+      "With it:|a chair| |of oak|a table|Without:|a lamp|Total: 5 €",
+    );
+  });
+
   test("numbered items are counted, and each list begins anew", async () => {
     const markdown = "1. Mix\n  - Salt\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
     const blocks = [{ type: "numbered_list", items: ["Wash up"] }];

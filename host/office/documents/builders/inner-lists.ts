@@ -34,10 +34,13 @@ export function withInnerLists(lines: string[]): string[] {
       const isBegun = !outer || outer !== last || !/^\s*(?!1\D)\d/.test(sign);
       return [...(isBegun ? [] : [""]), " ".repeat(by) + line];
     }
+    const isAfterGap = !lines[at - 1]?.trim();
+    // Models often leave out the empty line between a list and what follows, which Markdown would add to the last item.
+    const lacksGap = !isAfterGap && room <= (items.at(-1)?.sign ?? -1);
     // After an empty line, only what stands below the text of an item goes on with it.
-    if (!lines[at - 1]?.trim()) items = items.filter((item) => item.text <= room);
+    if (isAfterGap || lacksGap) items = items.filter((item) => item.text <= room);
     const by = items.findLast((item) => item.text <= room)?.by ?? 0;
     [isCode, fence] = [isFence, by];
-    return " ".repeat(by) + line;
+    return [...(lacksGap ? [""] : []), " ".repeat(by) + line];
   });
 }
