@@ -454,7 +454,7 @@ const mayChange = (name: string, args: OperationArgs): boolean =>
 
 /** What a click changes, or what else it may press in a heading that unfolds a part of the page. */
 const changedByClick =
-  "[type=checkbox], [type=radio], [type=range], select[multiple], :has(a, button, [role], [tabindex])";
+  "[type=checkbox], [type=radio], [type=range], select[multiple], summary[onclick], :has(a, button, [role], [tabindex])";
 
 /** Where the focus is, arrow keys choose something else in one of these. */
 const changedByMove = "select, [type=radio], [type=range]";

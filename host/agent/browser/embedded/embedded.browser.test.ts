@@ -537,6 +537,7 @@ describe("the agent's tool", () => {
         <input type="checkbox" aria-label="Urgent" checked><button>Go</button></form>
       <form method="get"><select onchange="form.submit()"><option>Newest<option>Cheapest</select></form>
       <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
+      <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
       <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -585,6 +586,7 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     // A script sends this form as soon as its field is left.
     expect(await turn.run("input_text", { index: 8, text: "500" })).toContain("BLOCKED");
+    expect(await turn.run("click_element", { index: 9 })).toContain("BLOCKED");
     await turn.run("click_element", { index: 8 });
     expect(await turn.run("send_keys", { keys: "5" })).toContain("BLOCKED");
     for (const field of [
