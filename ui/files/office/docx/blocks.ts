@@ -11,7 +11,7 @@ import type {
   Table,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
-import { noteSigns, readNoteSign } from "#bridge/shared/office/note-signs.ts";
+import { type NoteKind, noteSigns, readNoteSign } from "#bridge/shared/office/note-signs.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { likeParagraph, textOf } from "./runs.ts";
@@ -194,14 +194,25 @@ function paragraphsIn(block: Exclude<DocxBlock, TextBlock>): Paragraph[] {
   return block.kind === "other" ? inside(block.raw) : [];
 }
 
+const notesByBlock = new WeakMap<DocxBlock, NoteKind[]>();
+
+/** A long document is read once: most of its blocks stay the same while the user types. */
+function notesIn(block: DocxBlock): NoteKind[] {
+  const known = notesByBlock.get(block);
+  if (known) return known;
+  const signs = collectOfficeText(block).join("").match(noteSigns) ?? [];
+  const notes = signs.map((sign) => readNoteSign(sign).kind);
+  notesByBlock.set(block, notes);
+  return notes;
+}
+
 /** Before each page, for the browser, which counts the notes of those that are rendered. */
 export function countNotesAbove(blocks: DocxBlock[], pageSize: number): string[] {
   const counts = { footnote: 0, endnote: 0, comment: 0 };
   const above: string[] = [];
   for (const [index, block] of blocks.entries()) {
     if (index % pageSize === 0) above.push(`footnote ${counts.footnote} endnote ${counts.endnote}`);
-    for (const [sign] of collectOfficeText(block).join("").matchAll(noteSigns))
-      counts[readNoteSign(sign).kind]++;
+    for (const kind of notesIn(block)) counts[kind]++;
   }
   return above;
 }
