@@ -16,7 +16,7 @@ import { notPublic } from "../tools/public-page.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress, type Press } from "./ask-before.ts";
 import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
-import { writesText } from "./embedded/input.ts";
+import { onlyMoves } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
 import {
@@ -355,7 +355,7 @@ export class BrowserAutomation {
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const isFree = !maySend || sent || (page && mayTryOut(page, call));
     const findAnswer =
-      (maySend || leavesPage.has(name)) &&
+      (maySend || opensPage.has(name)) &&
       (await askBeforeForms(currentPage.get(), name, args, isFree ? undefined : beforeSubmission));
     const { operation, args: input } = step;
     const execute = async () => {
@@ -439,7 +439,7 @@ const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test
 
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
-  if (name === "send_keys") return presses(asText(keys)) || writesText(asText(keys));
+  if (name === "send_keys") return !onlyMoves(asText(keys));
   return ["click_element", "select_dropdown_option", "execute_js", "answer_dialog"].includes(name);
 }
 
@@ -457,7 +457,7 @@ const changedByClick =
   "[type=checkbox], [type=radio], [type=range], select[multiple], summary[onclick], :has(a, button, [role], [tabindex])";
 
 /** Where the focus is, arrow keys choose something else in one of these. */
-const changedByMove = "select, [type=radio], [type=range]";
+const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=slider]";
 
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
@@ -489,8 +489,8 @@ async function describePress(
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   // Without a field that takes it, each letter may be a shortcut of the page.
   const isKey = mayFill && name === "send_keys" && !presses(asText(args.keys));
-  const isText = isKey && writesText(asText(args.keys));
-  const isMove = isKey && !isText;
+  const isMove = isKey && onlyMoves(asText(args.keys));
+  const isText = isKey && !isMove;
   const changed = isMove ? changedByMove : name === "click_element" ? changedByClick : "*";
   const sent = isText || name === "input_text" ? sentByWriting : sentByChange;
   const saved = mayFill ? `:is(${changed}):is(${sent})` : changed;
@@ -526,10 +526,11 @@ async function askBeforeForms(
   return () => answer;
 }
 
+/** A page that one of these has opened may send a form by itself, as sign-ins do that lead on. */
+const opensPage = new Set("go_to_url open_tab search_google go_back".split(" "));
+
 /** The operations that do nothing with the page that is open. */
-const leavesPage = new Set(
-  "go_to_url open_tab search_google go_back switch_tab close_tab done".split(" "),
-);
+const leavesPage = new Set([...opensPage, "switch_tab", "close_tab", "done"]);
 
 /** The operations after which an agent knows which page is open, and what its numbers mean. */
 const findsPage = new Set("go_to_url open_tab search_google read_page".split(" "));

@@ -167,8 +167,9 @@ function addPendingApproval(projectPath: string, slug: string, approval: Mission
 }
 
 function withApprovals(mission: Mission, approvalsPending: MissionPendingApproval[]) {
-  // Pausing rejects the waiting calls one by one, which must not set the mission going again.
-  if (isMissionHalted(mission)) return { approvalsPending };
+  // Pausing rejects the waiting calls one by one, which must not set the mission going again. Nor may what the
+  // user has let a worker do in its chat after the mission has ended.
+  if (isMissionHalted(mission) || mission.status === "DONE") return { approvalsPending };
   const isWaiting = approvalsPending.some(({ status }) => status === "pending");
   const unblocked = mission.status === "BLOCKED" ? "IN PROGRESS" : mission.status;
   return { approvalsPending, status: isWaiting ? ("BLOCKED" as const) : unblocked };

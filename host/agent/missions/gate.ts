@@ -6,7 +6,7 @@ import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
 import { evaluateHitlPolicy } from "./hitl-policy.ts";
-import { missionWorkers } from "./workers.ts";
+import { findMissionWorker } from "./workers.ts";
 
 const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.string()) });
 
@@ -14,7 +14,7 @@ const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.strin
 const longestShownCall = 2000;
 
 const missionOf = ({ chatId, agentTaskContext }: LocalAgentToolOptions) =>
-  agentTaskContext?.missionSlug ? agentTaskContext : missionWorkers.get(chatId);
+  agentTaskContext?.missionSlug ? agentTaskContext : findMissionWorker(chatId);
 
 /** Whether a mission's worker has to ask before it uses this. */
 export function isHeldInMission(options: LocalAgentToolOptions, toolName: string): boolean {

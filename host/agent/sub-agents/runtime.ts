@@ -4,7 +4,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import { readCallsOfSubAgent } from "#host/chat/history/sub-agent-calls.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
-import { missionWorkers } from "../missions/workers.ts";
+import { findMissionWorker } from "../missions/workers.ts";
 import { estimateModelCostUsd } from "./model-prices.ts";
 import type { SubAgentRequest } from "./request.ts";
 import { subAgentResultCache } from "./result-cache.ts";
@@ -40,7 +40,7 @@ function planTask({ turn }: SubAgentRuntimeContext, request: SubAgentRequest): S
   const role = toSubAgentRole(request.role);
   const steps = request.maxSteps ?? subAgentRoleBudgets[role].executionBudget;
   // The model is told to pass both, and may forget it.
-  const worker = missionWorkers.get(turn.chatId);
+  const worker = findMissionWorker(turn.chatId);
   const fastModel = subAgentModelTier(role) === "fast" ? turn.settings.routerModel : undefined;
   return {
     ...request,

@@ -18,9 +18,11 @@ import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
+import { TestChat } from "#testing/chat.ts";
 import { writeFiles } from "#testing/files.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
+import { findTaskChat } from "../tasks/records.ts";
 import { readMission, writeMission } from "./execute-mission.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./runners.ts";
@@ -282,22 +284,28 @@ describe("the push of a mission's sub-agent", () => {
     return { mission, decide, isPushed, remote };
   }
 
-  test("is held as well when the user has started its worker by himself", async () => {
-    writeSettings({ agentToolConsents: { execute_command: "always" } });
-    const { mission, decide, isPushed, remote } = await holdPush();
-    model.reply("Not shipped", passed);
-    await decide("rejected");
-    await mission.until(({ lastError }) => lastError !== null);
-    model.reply(
-      { tools: { spawn_subagent: { description: "Ship", role: "executor" } } },
-      { tools: { execute_command: { command: "git", args: ["push", remote, "main"] } } },
-    );
-    const { projectId, slug } = mission.ref;
-    const worker = loadMissionTasks(projectId, slug).get("milestone-1");
-    await host.window.request(taskContracts.runTaskNow, worker!.id);
-    await mission.until(({ approvalsPending }) => approvalsPending.length === 2);
-    expect(isPushed()).toBe(false);
-  });
+  test.each(["runs the worker", "writes in his chat"])(
+    "is held as well when the user %s",
+    async (way) => {
+      writeSettings({ agentToolConsents: { execute_command: "always" } });
+      const { mission, decide, isPushed, remote } = await holdPush();
+      model.reply("Not shipped", passed);
+      await decide("rejected");
+      await mission.until(({ lastError }) => lastError !== null);
+      model.reply(
+        { tools: { spawn_subagent: { description: "Ship", role: "executor" } } },
+        { tools: { execute_command: { command: "git", args: ["push", remote, "main"] } } },
+      );
+      const { projectId, slug } = mission.ref;
+      const worker = loadMissionTasks(projectId, slug).get("milestone-1");
+      const chat = await TestChat.open(host.window, findTaskChat(worker!.id)!);
+      await (way === "runs the worker"
+        ? host.window.request(taskContracts.runTaskNow, worker!.id)
+        : chat.submit("Ship it"));
+      await mission.until(({ approvalsPending }) => approvalsPending.length === 2);
+      expect(isPushed()).toBe(false);
+    },
+  );
 
   test("runs once it is approved, without a second question", async () => {
     const { mission, decide, isPushed } = await holdPush();

@@ -4,7 +4,6 @@ import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { readInterruption } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -53,11 +52,6 @@ export interface TaskRun {
 /** The chats in which a task's own turn runs. */
 export const openRuns = new Set<number>();
 
-function forgetRun(chatId: number): void {
-  openRuns.delete(chatId);
-  missionWorkers.delete(chatId);
-}
-
 /** A run may take longer than its interval. The next one waits, or both would do the same work. */
 export const isAtWork = ({ lastStatus, lastChatId }: TaskRow): boolean =>
   lastStatus === "running" || (lastChatId !== null && streamsOfChat(lastChatId).length > 0);
@@ -89,8 +83,6 @@ export async function runTask(taskId: number, options: RunOptions = {}): Promise
   updateTask(taskId, { lastStatus: "running", lastResultSummary: null });
   try {
     const chatId = await startTurn(task, appId, signal);
-    const { missionSlug, botName } = task;
-    if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
     const end = waitForCompletion
       ? await waitForRun(task, { chatId, appId }, options)
       : { summary: acceptedSummary, refusedTools: [] };
@@ -130,7 +122,7 @@ async function waitForRun(
     }
     return { summary, answer, refusedTools };
   } finally {
-    forgetRun(chatId);
+    openRuns.delete(chatId);
     stopListening();
   }
 }
@@ -166,7 +158,7 @@ async function recordLateFailure(taskId: number, chatId: number): Promise<void> 
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
   } finally {
     stopListening();
-    forgetRun(chatId);
+    openRuns.delete(chatId);
   }
 }
 

@@ -9,6 +9,7 @@ import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { dispatchScheduledTaskTurn, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { db, taskChats, tasks } from "#host/core/database/index.ts";
 import type { EmbeddedView, ViewOptions } from "#host/desktop/types.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -22,7 +23,6 @@ import {
   settleMissionApproval,
 } from "../../missions/approvals.ts";
 import { createMissionLedger } from "../../missions/ledger.ts";
-import { missionWorkers } from "../../missions/workers.ts";
 import { getRecipeByFingerprint, recipeFingerprint } from "../recipes/store.ts";
 import { createBrowserSubsystem } from "../subsystem.ts";
 import { provideViews } from "../test-support/test-views.ts";
@@ -519,19 +519,32 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
-  test("a mission's worker sends nothing from a website before the user has seen it", async () => {
+  /** The turn of a mission's worker, and what the user has been asked. He gives these answers, and then says no. */
+  function startWorkerTurn(
+    answers: string[],
+    options: Parameters<typeof startBrowserTurn>[3] = {},
+  ) {
     const app = host.addApp();
-    createMissionLedger(app.folder, {
-      title: "Launch",
-      objective: "",
-      milestones: [],
-      teamRoster: [],
-    });
-    const requestToolConsent = vi.fn(async () => true).mockResolvedValueOnce(false);
+    const ledger = { title: "Launch", objective: "", milestones: [], teamRoster: [] };
+    const { slug: missionSlug } = createMissionLedger(app.folder, ledger);
     const chatId = host.addChat(app.id);
-    const turn = startBrowserTurn(host, tool, app.id, { chatId, requestToolConsent });
-    missionWorkers.set(chatId, { missionSlug: "launch", botName: "Ada" });
-    onTestFinished(() => void missionWorkers.delete(chatId));
+    const worker = { title: "", prompt: "", missionSlug };
+    const { id: taskId } = db.insert(tasks).values(worker).returning().get();
+    db.insert(taskChats).values({ taskId, chatId }).run();
+    const asked: string[] = [];
+    const answer = ({ approvalId, command }: MissionApprovalRequest) => {
+      asked.push(command);
+      settleMissionApproval(approvalId, answers.shift() ?? "rejected");
+    };
+    missionApprovalEvents.on("approval_pending", answer);
+    onTestFinished(() => void missionApprovalEvents.off("approval_pending", answer));
+    return { turn: startBrowserTurn(host, tool, app.id, { chatId, ...options }), asked };
+  }
+
+  test("a mission's worker sends nothing from a website before the user has seen it", async () => {
+    const requestToolConsent = vi.fn(async () => true).mockResolvedValueOnce(false);
+    const answers = ["rejected", "approved"];
+    const { turn, asked } = startWorkerTurn(answers, { requestToolConsent });
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
       <select id="when"><option>Keep<option>Send now</select> <form><select aria-label="List"><option>Friends<option>All</select>
         <input type="checkbox" aria-label="Urgent" checked><button>Go</button></form>
@@ -546,14 +559,6 @@ describe("the agent's tool", () => {
         times: 2,
       },
     );
-    const answers = ["rejected", "approved"];
-    const asked: string[] = [];
-    const answer = ({ approvalId, command }: MissionApprovalRequest) => {
-      asked.push(command);
-      settleMissionApproval(approvalId, answers.shift() ?? "rejected");
-    };
-    missionApprovalEvents.on("approval_pending", answer);
-    onTestFinished(() => void missionApprovalEvents.off("approval_pending", answer));
 
     await turn.run("go_to_url", { url: site("letter") });
     await turn.run("read_page");
@@ -568,7 +573,7 @@ describe("the agent's tool", () => {
       /^submit_to_website.*"element":"a Send".*"To: boss@example.com".*"List: Friends","Urgent: \(checked\)"/,
     );
     expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
-    for (const keys of ["Thanks\n", "Alt+s", "s"])
+    for (const keys of ["Thanks\n", "Alt+s", "s", "Delete"])
       expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");
     expect(await turn.run("send_keys", { keys: "Control+a" })).toContain("sent");
     expect(await turn.run("execute_js", { code: "sent.click()" })).toContain("BLOCKED");
@@ -598,25 +603,11 @@ describe("the agent's tool", () => {
   });
 
   test("a mission's worker changes nothing by which a script sends a form, unless the user lets it", async () => {
-    const app = host.addApp();
-    const ledger = { title: "Vote", objective: "", milestones: [], teamRoster: [] };
-    createMissionLedger(app.folder, ledger);
-    const chatId = host.addChat(app.id);
-    const turn = startBrowserTurn(host, tool, app.id, { chatId });
-    missionWorkers.set(chatId, { missionSlug: "vote", botName: "Ada" });
-    onTestFinished(() => void missionWorkers.delete(chatId));
-    const answers = ["rejected", "rejected", "approved"];
-    const asked: string[] = [];
-    const answer = ({ approvalId, command }: MissionApprovalRequest) => {
-      asked.push(command);
-      settleMissionApproval(approvalId, answers.shift() ?? "rejected");
-    };
-    missionApprovalEvents.on("approval_pending", answer);
-    onTestFinished(() => void missionApprovalEvents.off("approval_pending", answer));
+    const { turn, asked } = startWorkerTurn(["rejected", "rejected", "rejected", "approved"]);
     const frame = `<form method="post" action="sent"><input type="radio" aria-label="Yes" oninput="form.submit()"><button>Vote</button></form>`;
     const html = `<form method="post" action="sent" target="_blank"><input type="checkbox" aria-label="All"><button>Go</button></form>
       <form method="post" action="sent"><input aria-label="Code"></form> <iframe srcdoc='${frame}'></iframe>
-      <script>document.oninput = ({ target }) => { if (target.value.length !== 3) target.form.submit() }</script>`;
+      <script>document.oninput = ({ target }) => { if (target.value.length !== 3) setTimeout(() => target.form.submit(), target.value === "later" ? 2000 : 0) }</script>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*poll/, () => new Response(html, { headers }));
     const sent = vi.fn(() => new Response("Sent"));
@@ -627,11 +618,14 @@ describe("the agent's tool", () => {
     const write = (text: string) => turn.run("input_text", { index: 2, text });
     expect(await write("123")).toContain('"input": true');
     expect(await write("1234")).toContain("BLOCKED");
+    expect(await write("later")).toContain('"input": true');
+    await turn.run("done");
+    await expect.poll(() => asked).toHaveLength(2);
     expect(asked[0]).toMatch(/"text":"1234".*"element":"input Code: 123".*"sendsTo":".*sent"/);
     expect(await turn.run("click_element", { index: 3 })).toContain("BLOCKED");
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
     expect(await turn.run("cache_content")).toContain("Sent");
-    expect(asked).toHaveLength(3);
+    expect(asked).toHaveLength(4);
     expect(sent).toHaveBeenCalledOnce();
     turn.window.destroy();
   });

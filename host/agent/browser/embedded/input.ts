@@ -51,6 +51,8 @@ const modifiers: Record<string, number> = {
   shift: modifierBits.shiftKey,
 };
 
+const command = modifierBits.ctrlKey | modifierBits.metaKey;
+
 /** A key such as "Enter", one with modifiers such as "Control+a", or a text that is typed. */
 export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> {
   const press = findPress(keys);
@@ -80,8 +82,22 @@ export function writesText(keys: string): boolean {
   const press = findPress(keys);
   if (!press) return keys.trim() !== "";
   const { key, bits, types } = press;
-  const command = modifierBits.ctrlKey | modifierBits.metaKey;
   return types ? key.text?.trim() !== "" : (bits & command) !== 0 && /^v$/i.test(key.key);
+}
+
+const movingKeys = new Set(
+  "Tab Escape PageUp PageDown End Home ArrowLeft ArrowUp ArrowRight ArrowDown".split(" "),
+);
+
+/**
+ * Whether keys only lead through a page, mark or copy. Others do something with what is chosen there, as Delete in a
+ * mailbox.
+ */
+export function onlyMoves(keys: string): boolean {
+  const press = findPress(keys);
+  if (!press) return false;
+  const { key, bits } = press;
+  return movingKeys.has(key.key) || ((bits & command) !== 0 && /^[ac]$/i.test(key.key));
 }
 
 /** Whether keys are a text, and no single key with or without modifiers. */
@@ -114,6 +130,4 @@ function findKey(name: string) {
 
 /** The browser without windows has no menu whose shortcuts these would be. */
 const commandsOf = (key: string, bits: number) =>
-  bits & (modifierBits.ctrlKey | modifierBits.metaKey) && key.toLowerCase() === "a"
-    ? ["selectAll"]
-    : [];
+  bits & command && key.toLowerCase() === "a" ? ["selectAll"] : [];
