@@ -16,9 +16,11 @@ export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
  * the old text has one, too.
  */
 function withoutNumber(
-  { text, runs = [{ text }], numbering }: ChangedParagraph,
+  { text, runs, numbering }: ChangedParagraph,
   { number, ...old }: Paragraph,
 ): WrittenRun[] {
+  // A template was filled.
+  if (!runs) return [{ text }];
   // Its sign was the number: "2. 15. May" goes on with a date.
   if (numbering && /^\(?\d+[.)]?$/.test(number?.shown ?? "1.")) return runs;
   const numeral = String.raw`(?:\d+|[一二三四五六七八九十]+|(?<!\p{L})(?:[ivxlcdm]+|\p{L})(?!\p{L}))`;

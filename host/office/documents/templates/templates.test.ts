@@ -222,3 +222,15 @@ test("a number is filled in as the user's country writes it, and a missing value
   setUserCountry(locale);
   expect([...values.values()]).toEqual(["12,5", "1500", ""]);
 });
+
+test("a value in a numbered clause keeps the number that it begins with", async () => {
+  const numbering = { reference: "clauses", isOrdered: true };
+  const clauses = ["[Floor], left", "From [Day]"].map((text) => ({
+    paragraph: { numbering, children: [{ text }] },
+  }));
+  const own = await generateOfficeDocument({ sections: [{ children: clauses }] });
+  const template = await openFileTemplate("docx", own);
+  const bytes = await template.generate(new Map([["[Floor]", "2. Floor"]]));
+  const { sections } = await officeParsers.docx(bytes);
+  expect(officeTextLines(sections[0]!.children)).toEqual(["2. Floor, left", "From [Day]"]);
+});
