@@ -79,9 +79,9 @@ export async function gitRevertCommit({
   const [parent, merged] = await gitParentCommits({ path, commitHash: commit });
   if (!parent || merged) return null;
   const later = await gitCompare({ path, from: commit, to: head });
-  const opposite = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
-    ([file]) => !later.has(file),
-  );
+  const changes = await gitCompare({ path, from: commit, to: parent });
+  const ceased = await selectCeased(path, changes, new Set(takenBack));
+  const opposite = [...changes].filter(([file]) => !later.has(file) && !ceased.has(file));
   const isOwn = ([file]: Change) => own?.has(file) ?? true;
   const others = opposite.filter((change) => !isOwn(change));
   const files = [...opposite.filter(isOwn), ...(await selectPresent(path, head, others))];
@@ -109,6 +109,18 @@ async function selectPresent(path: string, commit: string, changes: Change[]): P
     const present = onDisk.get(file);
     return present && isDeepStrictEqual(present.after, after);
   });
+}
+
+/** Files that the user has ceased to track, which was committed with the answer: no version may hold them again. */
+function selectCeased(
+  path: string,
+  changes: ReadonlyMap<string, Change[1]>,
+  takenBack: ReadonlySet<string>,
+): Promise<Set<string>> {
+  const removed = [...changes].flatMap(([file, { before }]) =>
+    before || takenBack.has(file) || isPlaceTaken(path, file) ? [] : file,
+  );
+  return selectIgnored(path, removed);
 }
 
 /** Whether a folder has the name of this file, or a file or link that of one of its folders. */

@@ -1,5 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { assertNoConflicts } from "#host/git/conflict-markers.ts";
+import { selectIgnored } from "#host/git/keep-ignored.ts";
 import { gitConcludeMerge } from "#host/git/merges.ts";
 import { gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitStagePaths, gitUntrackPaths } from "#host/git/stage-paths.ts";
@@ -40,7 +41,10 @@ export async function commitChanges(
   if (ofOthers.length > 0) await gitStagePaths({ path, filepaths: ofOthers });
   await gitConcludeMerge({ path });
   // What others have staged is no part of the answer, and is committed with their other changes.
-  await gitUnstagePaths({ path, files: await listUncommittedPaths({ path }) });
+  const uncommitted = await listUncommittedPaths({ path });
+  // What the user has ceased to track, and ignores, may be secret: each version would hold it again.
+  const ceased = await selectIgnored(path, uncommitted);
+  await gitUnstagePaths({ path, files: uncommitted.filter((file) => !ceased.has(file)) });
   // Only from the index: where case is ignored, the old name of a moved file may still find it.
   await gitUntrackPaths({ path, filepaths: [...deleted, ...renamed.map(({ from }) => from)] });
   await gitStagePaths({

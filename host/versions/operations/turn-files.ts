@@ -200,7 +200,12 @@ export async function takeBackFiles(
     if (isVersioned) {
       const respelled = listRespelled(files);
       const isToUnstage = (file: string) => !staged.has(file) || respelled.includes(file);
-      const toUnstage = [...(reverted?.files ?? []), ...files.filter(isToUnstage)];
+      const changed = new Set(files);
+      // The version may also have held drafts of the user, which he stages in parts.
+      const committed = (reverted?.files ?? []).filter(
+        (file) => changed.has(file) || isToUnstage(file),
+      );
+      const toUnstage = [...committed, ...files.filter(isToUnstage)];
       await gitUnstagePaths({ path, files: [...new Set(toUnstage)] });
       await gitUnstageMissing({ path, files });
       if (!record && commit) await gitCloseMerge({ path, merge: commit });

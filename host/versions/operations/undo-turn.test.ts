@@ -1262,6 +1262,32 @@ test("an undo leaves staged what the user had staged before the answer, and noth
   expect([status(), app.git("diff", "--cached")]).toEqual(before);
 });
 
+test("an undo leaves staged what the user has chosen of drafts that the version of the answer held", async () => {
+  const { app, undo, buildWrites } = await setUp();
+  app.write({ "draft.txt": "first\n" });
+  await buildWrites("new.txt", "new\n");
+  app.write({ "draft.txt": "first\nsecond\n" });
+  app.git("add", "draft.txt");
+  app.write({ "draft.txt": "first\nsecond\nthird\n" });
+  await undo();
+  expect(app.git("show", ":draft.txt")).toBe("first\nsecond");
+});
+
+test("no version holds again what the user has ceased to track, also after an undo", async () => {
+  const { app, read, undo, buildWrites } = await setUp({ "page.txt": "one\n", "local.ini": "a" });
+  app.git("rm", "--quiet", "--cached", "local.ini");
+  app.write({ ".gitignore": "local.ini\n", "local.ini": "secret" });
+  const listCommitted = () => app.git("ls-tree", "--name-only", "HEAD");
+  await buildWrites("new.txt", "new\n");
+  expect(listCommitted()).toBe(".gitignore\nnew.txt\npage.txt");
+  await undo();
+  await buildWrites("newer.txt", "new\n");
+  expect([listCommitted(), read("local.ini")]).toEqual([
+    ".gitignore\nnewer.txt\npage.txt",
+    "secret",
+  ]);
+});
+
 test("an undo leaves conflicts, staged deletions and what the agent had deleted as the index held them", async () => {
   const names = ["both.txt", "gone.txt", "secret.txt", "staged.txt"];
   const { app, status, undo, redo, send } = await setUp(
