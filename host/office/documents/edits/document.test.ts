@@ -158,7 +158,7 @@ test.each([
   ["| Soup | 5 €** |", "| Soup | 6 €** |"],
   ["- > 50 €: 5 % off", "- > 60 €: 5 % off"],
   ["- - inside 20 °C", "- - inside 22 °C"],
-  ["- Delivery", "- Delivery by van"],
+  ["- Delivery", "- Delivery by van**"],
 ])("a price list has signs that say nothing of looks: %j becomes %j", async (find, replace) => {
   const texts = ["Cake 3 €**", "> 50 €: 5 % off", "- inside 20 °C", "Delivery"];
   const children = [

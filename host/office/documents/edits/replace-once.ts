@@ -137,9 +137,9 @@ function listAttempts(find: string, replace: string): Attempt[] {
   ];
 }
 
-/** What the signs in a quote are: those that stand in the text of the file say nothing of its looks. */
+/** Signs in the text of the file say nothing of its looks, and nor does a single one that is new beside a plain quote. */
 function readSigns(quote: string, text: string): Pick<Quote, "isMarked" | "hasNotes"> {
-  const hasNotes = text.includes("**");
+  const hasNotes = text.includes("**") || !quote.includes("**");
   return { isMarked: readWords(quote, hasNotes).some(isEmphasised), hasNotes };
 }
 

@@ -43,7 +43,9 @@ export const readWords = (markdown: string, isWhole = false): WrittenRun[] =>
 /** What is quoted may begin or end in the middle of bold words. */
 function withBothSigns(markdown: string): string {
   if (markdown.split("**").length % 2 > 0) return markdown;
-  return /(?<!\S)\*\*\S(?!.*\*\*)/s.test(markdown) ? `${markdown}**` : `**${markdown}`;
+  return /(?<!\S)\*\*\S(?!.*\*\*)/s.test(markdown)
+    ? `${markdown}**`
+    : markdown.replace(/^(?:\s*(?:[-*+]|#+)\s+)?/, "$&**");
 }
 
 export function readLines(markdown: string, withoutSyntax?: string[]): WrittenLine[] {
