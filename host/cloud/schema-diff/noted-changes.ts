@@ -39,7 +39,7 @@ interface Reading {
   nameOf: NameOf;
   /** With what updates have made of them. Those may be meant for the rows of development alone. */
   isUpdated?: boolean;
-  /** Before the migration drops anything. */
+  /** Before the migration drops or converts anything. */
   isEarly?: boolean;
   /** Tells whether production has one row, which then is the one that an update has chosen by its number. */
   isOnlyRow?: string;
@@ -353,7 +353,7 @@ export class NotedChanges {
     return readsRow ? undefined : value;
   }
 
-  /** Returns what production gets in a new column after that is there, and before others are dropped. */
+  /** Returns what production gets in a new column after that is there, and before others are dropped or converted. */
   calculationOf(column: Column, nameOf: NameOf): string | undefined {
     return this.#calculated.has(column) ? this.#calculate(column, nameOf).sql : undefined;
   }
@@ -467,8 +467,9 @@ export class NotedChanges {
     // Another column may be gone, or have another type, before this one is converted.
     const kept = this.#next.get(idOf(origin));
     const isThere =
+      reading.isEarly ||
       origin.name === target.name ||
-      (kept?.kind === "column" ? kept.type === type : reading.isEarly);
+      (kept?.kind === "column" && kept.type === type);
     return isThere ? { sql: reading.nameOf(origin), type, isPlain: true } : undefined;
   }
 

@@ -391,6 +391,23 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       },
     );
 
+    test("fills new columns from a value before that is converted", async () => {
+      const table = "CREATE TABLE t (address jsonb);";
+      const row = `INSERT INTO t VALUES ('{"city": "Ulm", "street": "Weg 2"}');`;
+      await setUp(table + row, table);
+      const changes = [
+        "ALTER TABLE t ADD city text",
+        "UPDATE t SET city = address ->> 'city'",
+        "ALTER TABLE t ALTER address TYPE text USING address ->> 'street'",
+        "ALTER TABLE t ADD area text, ADD letters int GENERATED ALWAYS AS (length(address)) STORED",
+        "UPDATE t SET area = left(address, 3)",
+      ];
+      await postgres.query(desired, (await withNotedChanges(changes)).join("; "));
+      await expectExactMigration();
+      const filled = { address: "Weg 2", city: "Ulm", letters: 5, area: "Weg" };
+      expect(await postgres.query(current, "TABLE t")).toMatchObject([filled]);
+    });
+
     test("shows the value that all rows get in a new column", async () => {
       const table = "CREATE TABLE t (id int); INSERT INTO t VALUES (1);";
       await setUp(table, table);
@@ -682,9 +699,9 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ],
       [
         `ALTER TABLE people ADD half numeric;
-         UPDATE people SET half = id / 2`,
+         UPDATE people SET half = (SELECT id / 2)`,
         "ALTER TABLE people ALTER id TYPE numeric USING id / 100.0",
-        ['half = id / 2\nLater, "id" got another name or type'],
+        ['half = (SELECT id / 2)\nLater, "id" got another name or type'],
       ],
       [
         `CREATE FUNCTION shout() RETURNS void LANGUAGE sql AS 'UPDATE cards SET id = id * 2';
