@@ -53,5 +53,5 @@ export async function withoutBuildPolicy(
 export async function putBackBuildPolicy(path: string): Promise<void> {
   if (!(await hasOnlyOwnChange(path))) return;
   await removeProjectEntry(path, file);
-  await runGit(["checkout-index", "--quiet", "--", file], path);
+  await runGit(["checkout-index", "--quiet", "--index", "--", file], path);
 }

@@ -35,6 +35,19 @@ test("a folder gets back the spelling of its name", async () => {
   ]);
 });
 
+test("a file that git writes with the line ends of Windows is no longer changed", async () => {
+  app.commit({ "lines.txt": "one\ntwo\n" });
+  app.git("config", "core.autocrlf", "true");
+  app.write({ "lines.txt": "mine\n" });
+  await putBack("lines.txt");
+  expect([app.read("lines.txt"), app.git("status", "--porcelain", "lines.txt")]).toEqual([
+    "one\r\ntwo\r\n",
+    "",
+  ]);
+  app.git("config", "core.autocrlf", "false");
+  await putBack("lines.txt");
+});
+
 test("what another program saves in the same moment stays", async () => {
   app.write({ "a.txt": "mine" });
   const keepFiles = async (files: string[], options?: { move: boolean }) => {

@@ -71,7 +71,9 @@ async function writeCommitted(path: string, files: readonly string[]): Promise<v
       .split("\0")
       .filter((file) => wanted.has(file));
   const stdin = (await listMissing()).join("\0");
-  const result = await runGit(["checkout-index", "--quiet", "-z", "--stdin"], path, { stdin });
+  // Else git takes a file for changed that it writes with other line ends than were there before.
+  const write = ["checkout-index", "--quiet", "--index", "-z", "--stdin"];
+  const result = await runGit(write, path, { stdin });
   // Git also fails where somebody has written a file meanwhile, which is right.
   if (result.exitCode !== 0 && (await listMissing()).length > 0) throw gitFailure(failure, result);
   await announceLateTexts(path, files);
