@@ -451,7 +451,7 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
   const host = new TestHost();
   let written: unknown;
   const data = documentOf(
-    { paragraph: { sourceId: "1", text: "Rent: 500" } },
+    { paragraph: { sourceId: "1", text: "Rent:\u00a0500" } },
     { paragraph: { sourceId: "2", text: "Pets" } },
   );
   host.answer(officeContracts.getFileVersion, () => "1");
@@ -474,7 +474,7 @@ test("a clause that is cut and pasted stays the same one, and what is typed befo
   await page.getByText("Pets").click();
   await userEvent.keyboard("{End}.{Home}Noise{Enter}");
   await button("Save").click();
-  const texts = ["Rent: none", "Fires", "Noise", "Pets.", "Rent: 5000"];
+  const texts = ["Rent: none", "Fires", "Noise", "Pets.", "Rent:\u00a05000"];
   const [added, before, typed, changed, moved] = texts.map((text) => ({ children: [{ text }] }));
   await expect
     .poll(() => written)

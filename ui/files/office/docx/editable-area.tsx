@@ -27,27 +27,32 @@ const hasNote = ({ text }: Run) => text !== withoutNoteSigns(text);
 
 export const holdsNotes = (event: ClipboardEvent): boolean => readPasted(event).some(hasNote);
 
+const ordinarySpaces = (text: string) => text.replaceAll("\u00a0", " ");
+
 /** Foreign markup would show what the file cannot keep. Of a line, what is bold and the like stays so. */
 export function pasteAsText(event: ClipboardEvent): void {
   event.preventDefault();
   const text = event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n");
   const children = readPasted(event);
   const isMore = children.some((run) => Object.keys(run).length > 1 || hasNote(run));
-  if (isMore && textOf({ children }) === text)
+  // Browsers copy the no-break spaces of a page as ordinary ones into its text alone.
+  if (isMore && ordinarySpaces(textOf({ children })) === ordinarySpaces(text))
     runEditingCommand("insertHTML", paragraphToHtml({ children }));
   else runEditingCommand("insertText", text);
 }
 
-/** Other programs would show the sign of a note as a box to tick. */
-function copyNotes(event: ClipboardEvent): void {
+/**
+ * The browser would copy no-break spaces as ordinary ones, so that a clause with « quotes » would not be known as the
+ * same one in its new place. And other programs would show the sign of a note as a box to tick.
+ */
+function copyText(event: ClipboardEvent): void {
   const { currentTarget: area, clipboardData, type } = event;
   const selection = getSelection();
-  if (!selection?.rangeCount) return;
+  if (!selection || selection.isCollapsed) return;
+  event.preventDefault();
   const range = selection.getRangeAt(0);
   let content: Element = document.createElement("div");
   content.append(range.cloneContents());
-  if (!content.querySelector("[data-note]")) return;
-  event.preventDefault();
   // Bold and the like may begin before the selection.
   let around: Node | null = range.commonAncestorContainer;
   for (; around && around !== area; around = around.parentNode) {
@@ -118,8 +123,8 @@ export function EditableArea({
         "rounded-1 px-1 wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext] [&>div]:[unicode-bidi:plaintext]",
         className,
       )}
-      onCopy={copyNotes}
-      onCut={copyNotes}
+      onCopy={copyText}
+      onCut={copyText}
       onPaste={pasteAsText}
       onDrop={(event) => event.preventDefault()}
       {...props}
