@@ -258,6 +258,41 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
   );
 });
 
+test.each<[string, (lines: Paragraph[]) => Paragraph[], string]>([
+  [
+    "a text in the line below it",
+    ([a, b, c, end, next]) => [a!, b!, c!, { ...end, text: "Preface" }, next!],
+    "begin separate A B C end Preface Next",
+  ],
+  [
+    "the line below it deleted",
+    ([a, b, c, , next]) => [a!, b!, c!, next!],
+    "begin separate A B C end Next",
+  ],
+  [
+    "its first line last, and one elsewhere",
+    ([a, b, c, end, next]) => [c!, a!, end!, next!, b!],
+    "begin separate C A end Next B",
+  ],
+  ["all its lines deleted", ([, , , end, next]) => [end!, next!], "Next"],
+])("a table of contents with %s holds its own lines alone", async (_change, edit, expected) => {
+  const parts = partsOf(await readWordSample("footnotes"));
+  const name = "word/document.xml";
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const contents = `${mark("begin")}<w:r><w:instrText>TOC</w:instrText></w:r>${mark("separate")}`;
+  const line = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const lines = [contents + line("A"), line("B"), line("C"), mark("end"), line("Next")];
+  parts[name] = parts[name]!.replace(
+    /(?<=<w:body>).*(?=<w:sectPr)/s,
+    lines.map((content) => `<w:p><w:pPr/>${content}</w:p>`).join(""),
+  );
+  const tree = await parseDocumentToEdit(pack(parts));
+  tree.sections[0]!.children = edit(paragraphsOf(tree)).map((paragraph) => ({ paragraph }));
+  const written = partsOf(await generateOfficeDocument(tree))[name]!;
+  const shown = written.matchAll(/(?<=fldCharType=")\w+|(?<=<w:t\b[^>]*>)[^<]+/g);
+  expect(Array.from(shown, ([text]) => text).join(" ")).toBe(expected);
+});
+
 test("notes stay at their sentences when paragraphs are joined or go on", async () => {
   const parts = partsOf(await readWordSample("footnotes"));
   const name = "word/document.xml";

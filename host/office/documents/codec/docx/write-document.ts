@@ -16,6 +16,7 @@ import { recogniseMoved } from "./moved-paragraphs.ts";
 import { orderNotes } from "./note-order.ts";
 import { placeSigns } from "./place-note-signs.ts";
 import { ParsedDocument } from "./read-document.ts";
+import { keepFieldsApart } from "./spanning-fields.ts";
 import { writeSplitParagraphs } from "./split-paragraphs.ts";
 import { writeBlocks, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
 import { writeNoteSigns } from "./write-note-signs.ts";
@@ -32,6 +33,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   if (!source) document.definitions.supplyAll();
 
   const identified = { ...tree, sections: recogniseMoved(tree.sections, document) };
+  keepFieldsApart(identified.sections, document);
   const { sections, margins = [] } = tree.hasNoteSigns
     ? identified
     : placeSigns(identified, document);
