@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   existsSync,
   mkdirSync,
@@ -9,6 +10,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  watch,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -168,4 +170,15 @@ test("a development server serves the last of several quick edits", async () => 
     await write(text);
     await expect.poll(served).toContain(`"${text}"`);
   }
+});
+
+test("a development server that begins to watch a new folder late hears of the file in it", async () => {
+  const writing = writeProjectFile(project, "public/images/tea.jpg", "tea");
+  const folder = join(project, "public/images");
+  while (!existsSync(join(folder, "tea.jpg"))) await setImmediate();
+  const watcher = watch(folder);
+  onTestFinished(() => watcher.close());
+  const heard = once(watcher, "change");
+  await writing;
+  expect(await heard).toContain("tea.jpg");
 });

@@ -212,14 +212,14 @@ export async function writeProjectFile(
   { onlyNew = false, ...options }: Omit<WriteOptions, "keepEncoding"> & { onlyNew?: boolean } = {},
 ): Promise<ProjectEntry & { newEncoding: string | undefined }> {
   const entry = await locateEntry(folder, path);
-  mkdirSync(dirname(entry.fullPath), { recursive: true });
+  const isFolderNew = mkdirSync(dirname(entry.fullPath), { recursive: true }) !== undefined;
   // What is left of a folder whose files have been deleted.
   if (!onlyNew && findEntrySync(entry.fullPath)?.isDirectory()) rmdirSync(entry.fullPath);
   const newEncoding = await withParent(entry, async (held) => {
     const note = await (onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })
       : writeWholeFile(held, content, { ...options, keepEncoding: true }));
-    if (recentWrites.has(entry.fullPath)) await announceAgain([held]);
+    if (isFolderNew || recentWrites.has(entry.fullPath)) await announceAgain([held]);
     return note ?? undefined;
   });
   rememberWrite(entry.fullPath);
@@ -236,8 +236,9 @@ function rememberWrite(path: string): void {
 
 /**
  * Vite ignores a change of a file within 50 ms after it has noticed another one. Without a further one
- * it would go on serving the text between two edits. The caller waits for it: a new time after a commit
- * would make git take the file for changed.
+ * it would go on serving the text between two edits. It also lists a new folder before it watches it, and
+ * would never serve a picture that came there in between. The caller waits for it: a new time after a
+ * commit would make git take the file for changed.
  */
 export async function announceAgain(files: readonly string[]): Promise<void> {
   await wait(100);

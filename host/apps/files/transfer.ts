@@ -12,6 +12,7 @@ import { renamePath } from "#host/base/rename.ts";
 import { replaceFolder } from "../folders/staging.ts";
 import { copyDirectory } from "./copy-tree.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { announceAgain } from "#host/base/project-folder.ts";
 import { gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { findEntrySync, isWithin } from "#host/base/safe-paths.ts";
 
@@ -46,8 +47,9 @@ export async function copyEntry(
   if (!options.keep && findEntrySync(target)?.isDirectory() === false) throw alreadyExists(options);
   const replaced = options.keep ? await listReplaced(source, target, options) : [];
   if (replaced.length > 0) await options.keep?.(replaced);
-  await mkdir(dirname(target), { recursive: true });
+  const newFolder = await mkdir(dirname(target), { recursive: true });
   await merge(source, target, options);
+  if (newFolder) await announceAgain([target]);
 }
 
 async function listReplaced(
@@ -121,10 +123,11 @@ export async function moveEntry(
   if (isWithin(source, target) || isWithin(target, source)) throw intoItself("move", options);
   const isReplacingFile = !existing?.isDirectory() && !lstatSync(source).isDirectory();
   if (existing) await options.keep?.([""]);
-  await mkdir(dirname(target), { recursive: true });
+  const newFolder = await mkdir(dirname(target), { recursive: true });
   // Only of files the system swaps the old and the new one in one step.
   if (!existing || isReplacingFile) await renamePath(source, target);
   else await replaceFolder(source, target);
+  if (newFolder) await announceAgain([target]);
 }
 
 /** Where case is ignored, git finds the file by its old name as well, and would keep that. */
