@@ -20,6 +20,7 @@ test.each([
 test.each([
   ["My App!", "com.example.myapp"],
   ["2048", "com.example.app2048"],
+  ["茶舍", "com.example.app8336820d"],
   ['"; rm -rf /', "com.example.rmrf"],
 ])("an app named %s becomes %s on phones", async (appName, id) => {
   const { folder: appPath, git } = projects.add("shop", { a: "" }, { withGit: true });

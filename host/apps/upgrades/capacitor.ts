@@ -83,9 +83,14 @@ async function addPlatform(toolchain: AppToolchain, cwd: string, platform: strin
   }
 }
 
-/** Phones accept an id only if each part of it begins with a letter. */
+/**
+ * Phones accept an id only if each part of it begins with a letter. An app replaces another one of the
+ * same id, so a name in Chinese, of which no letter is left, gives the numbers of its characters.
+ */
 function mobileAppId(appName: string): string {
-  const name = appName.toLowerCase().replace(/[^a-z0-9]/g, "");
+  const numbers = () =>
+    Array.from(appName, (letter) => letter.codePointAt(0)?.toString(16)).join("");
+  const name = appName.toLowerCase().replace(/[^a-z0-9]/g, "") || numbers();
   return `com.example.${/^[a-z]/.test(name) ? name : `app${name}`}`;
 }
 
