@@ -229,6 +229,8 @@ export const outlineOf = (blocks: DocxBlock[]) =>
 
 export function statisticsOf(blocks: DocxBlock[]): { words: number; minutes: number } {
   const texts = blocks.filter(isTextBlock).map(({ paragraph }) => textOf(paragraph));
-  const words = texts.join(" ").match(/\S+/g)?.length ?? 0;
+  // Chinese and Japanese have no spaces: there, each character counts.
+  const spaced = texts.join(" ").replaceAll(/[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]/gu, " $& ");
+  const words = spaced.split(/\s+/).filter((word) => /[\p{L}\p{N}]/u.test(word)).length;
   return { words, minutes: Math.max(1, Math.ceil(words / 200)) };
 }
