@@ -599,8 +599,8 @@ export class NotedChanges {
       const former = formerChanges.filter(
         (one) => !repeated.has(one.at) && (isOfTable(one) || this.#fillsSuccessor(one)),
       );
-      const gone = former.flatMap((one) => this.#findDropped(one));
-      return [...anew, ...describeFormer(former, production.tableNow(table), gone)];
+      const findGone = (one: NotedChange) => this.#findDropped(one);
+      return [...anew, ...describeFormer(former, production.tableNow(table), findGone)];
     });
     const statements = this.#findOrigins().flatMap(([origin, notes]) =>
       notes.flatMap((one) => {
@@ -871,20 +871,27 @@ const isOfTable = ({ change }: NotedChange) =>
  * A table may be changed by filling a new one from it, which then gets its name. Tells what has
  * happened to the values on that way.
  */
-function describeFormer(changes: NotedChange[], rows: string, gone: string[]): LeftOutChange[] {
+function describeFormer(
+  changes: NotedChange[],
+  rows: string,
+  findGone: (change: NotedChange) => string[],
+): LeftOutChange[] {
   const copies = changes.filter((one) => !isOfTable(one)).map(({ at }) => at);
   if (copies.length === 0) return [];
-  return changes.flatMap(({ at, change }) => {
+  return changes.flatMap((one) => {
+    const { at, change } = one;
     const { sql, isGeneral, calculates, filled, conversions } = change;
     const isConverted = conversions.some(({ using }) => using !== null);
     if (!calculates && !isConverted && !(isGeneral && filled.length > 0)) return [];
-    const isTooLate = calculates && gone.length > 0;
-    const advice = isTooLate
-      ? describeGone(gone, "change the rows of production with an UPDATE")
-      : "If the rows of production need the same values, change them there with an UPDATE after the migration.";
+    const gone = calculates ? changes.flatMap(findGone) : findGone(one);
+    const isTooLate = gone.length > 0;
+    const step = calculates
+      ? "change the rows of production with an UPDATE"
+      : "run the statement in production";
+    const advice = isTooLate ? describeGone(gone, step) : undefined;
     const after = calculates
-      ? `It has filled a new table, which has taken the place of the former one. ${advice}`
-      : undefined;
+      ? `It has filled a new table, which has taken the place of the former one. ${advice ?? "If the rows of production need the same values, change them there with an UPDATE after the migration."}`
+      : advice;
     return { at: [at, ...copies], rows, text: describeStatement(sql, undefined, after), isTooLate };
   });
 }

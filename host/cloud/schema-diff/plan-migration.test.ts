@@ -775,10 +775,13 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([expect.stringMatching(note)]);
     });
 
-    test("tells to keep what the rows of a new table were made of", async () => {
+    test.each([
+      "CREATE TABLE fresh AS SELECT price, paid, upper(city) AS town FROM products",
+      `ALTER TABLE products ADD town text; UPDATE products SET town = upper(city); ALTER TABLE products DROP city;
+        CREATE TABLE fresh AS SELECT price, paid, town FROM products`,
+    ])("tells to keep what the rows of a new table were made of by %s", async (make) => {
       await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
-      const make = "CREATE TABLE fresh AS SELECT price, paid, upper(city) AS town FROM products";
-      const change = [make, ...replace.split("; ")];
+      const change = [...make.split(/;\s+/), ...replace.split("; ")];
       await postgres.query(desired, (await withNotedChanges(change)).join("; "));
       const { notes, leftOut } = await plan();
       expect(notes).toContainEqual(expect.stringContaining('It needs "city", which'));
