@@ -49,6 +49,21 @@ const sendsNothing =
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
+const sendsForm = "button:not([type=button], [type=reset]), [type=submit], [type=image]";
+
+/** What a search asks for by its form, without the scripts that may wait for its button. */
+function addressOfSearch(element: HTMLElement | null, searchForm: string): string | undefined {
+  const { form } = (element ?? {}) as HTMLInputElement;
+  if (!form?.matches(searchForm) || element?.matches("[formaction], [formmethod]"))
+    return undefined;
+  const button = element?.matches(sendsForm) ? element : null;
+  const url = new URL(form.getAttribute("action") ?? "", form.baseURI);
+  url.search = "";
+  for (const [name, value] of new FormData(form, button))
+    if (typeof value === "string") url.searchParams.append(name, value);
+  return url.href;
+}
+
 const withoutText =
   "button, li, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox], [type=radio], [type=file], [type=submit], [type=button], [type=reset], [type=image])";
 
@@ -207,8 +222,12 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index, { isText, isMove, saved }) {
+  describePress(index, { isText, isMove, isEnter, saved, searchForm }) {
     const element = index === null ? findFocus() : requireElement(index);
+    if (isEnter || (index !== null && element?.matches(sendsForm))) {
+      const opens = addressOfSearch(element, searchForm);
+      if (opens && /^https?:/.test(opens)) return { opens };
+    }
     if (isText && element && takesText(element) && !element.matches(saved)) return null;
     if (isMove && !element?.matches(saved)) return null;
     if (index !== null && element?.matches(sendsNothing) && !element.matches(saved)) return null;

@@ -440,7 +440,7 @@ const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
   if (name === "send_keys") return !onlyMoves(asText(keys));
-  return ["click_element", "select_dropdown_option", "execute_js", "answer_dialog"].includes(name);
+  return ["click_element", "select_dropdown_option", "execute_js"].includes(name);
 }
 
 const actsOnElement = new Set(["click_element", "input_text", "select_dropdown_option"]);
@@ -459,19 +459,24 @@ const changedByClick =
 /** Where the focus is, arrow keys choose something else in one of these. */
 const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=slider]";
 
+/** By such a form, as shops have one to sort by, the page only asks for another one. */
+const getForm = "form:is([method=get i], [action]:not([method], [action^='javascript:' i]))";
+
+/** One that leads to no other page waits for a script. One that orders something has other fields. */
+const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has([type=search], [name=q], [name=query], [name=search], [name=s])):not(:has([type=password]))`;
+
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
- * listen for. By a form with "get", as shops have one to sort by, the page only asks for another one.
+ * listen for.
  */
-const sentByChange =
-  ":is([onchange], [onchange] *, [onclick], :not(form:has([type=submit], [type=image], button:not([type])) *)):not([method=get i] *)";
+const sentByChange = `:is([onchange], [onchange] *, [onclick], :not(form:has([type=submit], [type=image], button:not([type])) *)):not(${getForm} *)`;
 
 /** Most texts wait for a button, also where there is no form. */
-const sentByWriting = ":is([onchange], [onchange] *):not([method=get i] *)";
+const sentByWriting = `:is([onchange], [onchange] *):not(${getForm} *)`;
 
 /**
- * As the user is asked; null for what sends nothing, or only within the app that the model builds. Of a link only its
- * address is opened: a script could send something at a click.
+ * As the user is asked; null for what sends nothing, or only within the app that the model builds. Of a link or a
+ * search only its address is opened: a script could send something at a click.
  */
 async function describePress(
   page: EmbeddedView,
@@ -485,6 +490,8 @@ async function describePress(
   const address = URL.parse(page.url());
   if (address && mayTryOut(address, call)) return null;
   const dialog = page.openDialog();
+  // An alert leaves no choice.
+  if (dialog?.type === "alert") return null;
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   // Without a field that takes it, each letter may be a shortcut of the page.
@@ -494,9 +501,11 @@ async function describePress(
   const changed = isMove ? changedByMove : name === "click_element" ? changedByClick : "*";
   const sent = isText || name === "input_text" ? sentByWriting : sentByChange;
   const saved = mayFill ? `:is(${changed}):is(${sent})` : changed;
-  const target = await page.act("describePress", index, { isText, isMove, saved });
+  const isEnter = name === "send_keys" && /^\s*(enter|return)\s*$/i.test(asText(args.keys));
+  const how = { isText, isMove, isEnter, saved, searchForm };
+  const target = await page.act("describePress", index, how);
   // A text for a link fails by itself.
-  if (target && "opens" in target) return name === "click_element" ? target : null;
+  if (target && "opens" in target) return name === "click_element" || isEnter ? target : null;
   return target && { operation: name, ...args, ...target };
 }
 
@@ -512,9 +521,9 @@ async function askBeforeForms(
 ): Promise<() => Promise<void> | undefined> {
   let answer: Promise<void> | undefined;
   const index = actsOnElement.has(name) ? Number(args.index) : null;
-  const any = { isText: false, isMove: false, saved: "*" };
-  // Now: a page that is about to go answers nothing more.
-  const changed = ask && (await page.act("describePress", index, any));
+  const any = { isText: false, isMove: false, isEnter: false, saved: "*", searchForm: ":not(*)" };
+  // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
+  const changed = ask && !page.openDialog() && (await page.act("describePress", index, any));
   const mayPost = (sendsTo: string) => {
     answer ??= ask?.({ operation: name, ...args, ...changed, sendsTo }) ?? Promise.resolve();
     return answer.then(

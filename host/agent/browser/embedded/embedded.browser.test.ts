@@ -551,12 +551,13 @@ describe("the agent's tool", () => {
       <form method="get"><select onchange="form.submit()"><option>Newest<option>Cheapest</select></form>
       <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
       <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
+      <form action="search"><input type="search" name="q" value="red tea"><button>Search</button></form>
       <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
       () => new Response(html, { headers: { "Content-Type": "text/html" } }),
       {
-        times: 2,
+        times: 4,
       },
     );
 
@@ -599,6 +600,10 @@ describe("the agent's tool", () => {
       { index: 7, option: "Cheapest" },
     ])
       expect(await turn.run("select_dropdown_option", field)).toContain('"selected"');
+    await turn.run("go_to_url", { url: site("letter") });
+    await turn.run("read_page");
+    const found = { url: site("search?q=red+tea") };
+    expect(await turn.result("click_element", { index: 11 })).toEqual(found);
     turn.window.destroy();
   });
 
