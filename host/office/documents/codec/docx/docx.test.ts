@@ -258,6 +258,25 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
   );
 });
 
+async function packContents(frame = ""): Promise<Uint8Array> {
+  const parts = partsOf(await readWordSample("footnotes"));
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const start = `${mark("begin")}<w:r><w:instrText>TOC</w:instrText></w:r>${mark("separate")}`;
+  const line = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const lines = frame ? [line("C") + mark("end")] : [line("C"), mark("end")];
+  const write = (contents: string[]) =>
+    contents.map((content) => `<w:p><w:pPr/>${content}</w:p>`).join("");
+  const contents = write([start + line("A"), line("B"), ...lines]);
+  const body = frame + contents + (frame && "</w:sdtContent></w:sdt>") + write([line("Next")]);
+  const path = "word/document.xml";
+  return pack({ ...parts, [path]: parts[path]!.replace(/(?<=<w:body>).*(?=<w:sectPr)/s, body) });
+}
+
+function showFields(bytes: Uint8Array): string {
+  const shown = /(?<=fldCharType=")\w+|(?<=<w:t\b[^>]*>)[^<]+/g;
+  return partsOf(bytes)["word/document.xml"]!.match(shown)!.join(" ");
+}
+
 test.each<[string, (lines: Paragraph[]) => Paragraph[], string]>([
   [
     "a text in the line below it",
@@ -276,21 +295,15 @@ test.each<[string, (lines: Paragraph[]) => Paragraph[], string]>([
   ],
   ["all its lines deleted", ([, , , end, next]) => [end!, next!], "Next"],
 ])("a table of contents with %s holds its own lines alone", async (_change, edit, expected) => {
-  const parts = partsOf(await readWordSample("footnotes"));
-  const name = "word/document.xml";
-  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
-  const contents = `${mark("begin")}<w:r><w:instrText>TOC</w:instrText></w:r>${mark("separate")}`;
-  const line = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
-  const lines = [contents + line("A"), line("B"), line("C"), mark("end"), line("Next")];
-  parts[name] = parts[name]!.replace(
-    /(?<=<w:body>).*(?=<w:sectPr)/s,
-    lines.map((content) => `<w:p><w:pPr/>${content}</w:p>`).join(""),
-  );
-  const tree = await parseDocumentToEdit(pack(parts));
+  const tree = await parseDocumentToEdit(await packContents());
   tree.sections[0]!.children = edit(paragraphsOf(tree)).map((paragraph) => ({ paragraph }));
-  const written = partsOf(await generateOfficeDocument(tree))[name]!;
-  const shown = written.matchAll(/(?<=fldCharType=")\w+|(?<=<w:t\b[^>]*>)[^<]+/g);
-  expect(Array.from(shown, ([text]) => text).join(" ")).toBe(expected);
+  expect(showFields(await generateOfficeDocument(tree))).toBe(expected);
+});
+
+test("a table of contents in a frame ends there, also when a model deletes its last line", async () => {
+  const tree = await parseOfficeDocument(await packContents("<w:sdt><w:sdtContent>"));
+  const edited = changeDocument(tree, [{ find: "C", replace: "" }]).tree;
+  expect(showFields(await generateOfficeDocument(edited))).toBe("begin separate A B end Next");
 });
 
 test("notes stay at their sentences when paragraphs are joined or go on", async () => {

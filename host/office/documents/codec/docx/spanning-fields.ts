@@ -1,10 +1,6 @@
 // A table of contents or a bibliography is one field over several paragraphs, with a mark in the first and one behind
 // the last, often in the empty line below. Programs write anew all that stands between the two.
-import type {
-  DocumentBlock,
-  DocumentSection,
-  Paragraph,
-} from "#bridge/shared/office/document-tree.ts";
+import type { DocumentBlock, OtherNode, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { isSameData } from "../values.ts";
 import { child, descendants, parseXml, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, rewrite } from "../xml-writer.ts";
@@ -29,13 +25,10 @@ function idsOf(block: DocumentBlock | undefined): string[] {
   return [sourceId, restOf, ...joined].filter((id) => id !== undefined);
 }
 
-const blocksOf = (sections: DocumentSection[]) =>
-  sections.flatMap(({ children }) => children ?? []);
-
-function findSpanningFields(document: ParsedDocument): SpanningField[] {
+function findSpanningFields(blocks: DocumentBlock[], document: ParsedDocument): SpanningField[] {
   const fields: SpanningField[] = [];
   const open: { beginning: XmlElement[]; isBegun: boolean; from: number }[] = [];
-  const ids = blocksOf(document.sections).flatMap(idsOf);
+  const ids = blocks.flatMap(idsOf);
   for (const [at, last] of ids.entries()) {
     const element = document.modelOf({ like: last })?.element;
     if (element?.name !== "p") continue;
@@ -69,10 +62,19 @@ interface Move {
  * Where the lines of such a field were moved or deleted, or its last mark stands beside a changed text, its marks go to
  * the lines that are now the first and the last.
  */
-export function keepFieldsApart(sections: DocumentSection[], document: ParsedDocument): void {
-  const blocks = blocksOf(sections);
+export function keepFieldsApart(
+  before: DocumentBlock[],
+  blocks: DocumentBlock[],
+  document: ParsedDocument,
+): void {
+  // Word processors mostly put the contents into a frame of their own.
+  for (const block of blocks) {
+    const { blocks: inner, sourceId: like } = ("other" in block && block.other) || {};
+    const origin = document.modelOf<OtherNode>({ like });
+    if (inner) keepFieldsApart(origin?.node.blocks ?? [], inner, document);
+  }
   const moves: Move[] = [];
-  for (const { beginning, end, first, last, texts } of findSpanningFields(document)) {
+  for (const { beginning, end, first, last, texts } of findSpanningFields(before, document)) {
     const findOwn = (block: DocumentBlock | undefined) =>
       idsOf(block).find((id) => texts.includes(id));
     const from = blocks.findIndex(findOwn);

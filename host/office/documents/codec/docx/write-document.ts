@@ -25,6 +25,9 @@ import { pageProperties, writeProperties } from "./write-properties.ts";
 const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationships };
 const contentType = (name: string) => officeContentType(`wordprocessingml.${name}+xml`);
 
+const blocksOf = (sections: DocumentSection[]) =>
+  sections.flatMap(({ children }) => children ?? []);
+
 export function writeDocument(tree: DocumentTree): Uint8Array {
   const { title, source, isSealed = !source } = tree;
   if (!Array.isArray(tree.sections)) throw new Error("It has no list of sections");
@@ -33,7 +36,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   if (!source) document.definitions.supplyAll();
 
   const identified = { ...tree, sections: recogniseMoved(tree.sections, document) };
-  keepFieldsApart(identified.sections, document);
+  keepFieldsApart(blocksOf(document.sections), blocksOf(identified.sections), document);
   const { sections, margins = [] } = tree.hasNoteSigns
     ? identified
     : placeSigns(identified, document);
