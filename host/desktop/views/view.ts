@@ -53,6 +53,8 @@ export class View implements EmbeddedView {
   readonly #end = new AbortController();
   readonly formRules: FormRules;
   #judgesForms = false;
+  /** Those with a process of their own, by their ids. */
+  readonly #frames = new Map<string, ProtocolSession>();
   #dialog: PageDialog | null = null;
   #state = { url: "", title: "", isLoading: false };
 
@@ -92,7 +94,13 @@ export class View implements EmbeddedView {
       // First of all: what the page begins with may be the answer to a form.
       this.judgeForms(this.formRules.mayPost),
       this.#prepareFrame(session),
-      followFrames(this.#target.browser, session, (frame) => this.#prepareFrame(frame)),
+      followFrames(
+        this.#target.browser,
+        session,
+        (frame) =>
+          Promise.all([this.#prepareFrame(frame), this.#judgesForms && this.#holdForms(frame)]),
+        this.#frames,
+      ),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
     await this.#surface.start();
@@ -182,19 +190,29 @@ export class View implements EmbeddedView {
     // It stays on: to end it would let go of a form that waits.
     if (!mayPost || this.#judgesForms) return;
     this.#judgesForms = true;
-    this.#session.on("Fetch.requestPaused", ({ requestId, request: { method, url } }) => {
+    const frames = [...this.#frames.values()].map((frame) =>
+      this.#holdForms(frame).catch(() => {
+        // It has gone.
+      }),
+    );
+    await Promise.all([this.#holdForms(this.#session), ...frames]);
+  }
+
+  /** What is sent into a frame of another site passes only that frame's session. */
+  async #holdForms(frame: ProtocolSession): Promise<void> {
+    frame.on("Fetch.requestPaused", ({ requestId, request: { method, url } }) => {
       const isFree = method === "GET" || !this.formRules.mayPost;
       Promise.resolve(isFree || this.formRules.mayPost?.(url))
         .then((isAllowed) =>
           isAllowed
-            ? this.#session.send("Fetch.continueRequest", { requestId })
-            : this.#session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }),
+            ? frame.send("Fetch.continueRequest", { requestId })
+            : frame.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }),
         )
         .catch(() => {
           // The page has gone.
         });
     });
-    await this.#session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+    await frame.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
   }
 
   announce(opened: EmbeddedView): void {

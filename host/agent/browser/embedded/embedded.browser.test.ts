@@ -608,10 +608,11 @@ describe("the agent's tool", () => {
   });
 
   test("a mission's worker changes nothing by which a script sends a form, unless the user lets it", async () => {
-    const { turn, asked } = startWorkerTurn(["rejected", "rejected", "rejected", "approved"]);
+    const { turn, asked } = startWorkerTurn([..."no no no no".split(" "), "approved"]);
     const frame = `<form method="post" action="sent"><input type="radio" aria-label="Yes" oninput="form.submit()"><button>Vote</button></form>`;
     const html = `<form method="post" action="sent" target="_blank"><input type="checkbox" aria-label="All"><button>Go</button></form>
       <form method="post" action="sent"><input aria-label="Code"></form> <iframe srcdoc='${frame}'></iframe>
+      <form method="post" action="sent" target="bank"><input aria-label="Card"></form> <iframe name="bank" sandbox src="popup"></iframe>
       <script>document.oninput = ({ target }) => { if (target.value.length !== 3) setTimeout(() => target.form.submit(), target.value === "later" ? 2000 : 0) }</script>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*poll/, () => new Response(html, { headers }));
@@ -627,10 +628,11 @@ describe("the agent's tool", () => {
     await turn.run("done");
     await expect.poll(() => asked).toHaveLength(2);
     expect(asked[0]).toMatch(/"text":"1234".*"element":"input Code: 123".*"sendsTo":".*sent"/);
-    expect(await turn.run("click_element", { index: 3 })).toContain("BLOCKED");
+    expect(await turn.run("input_text", { index: 3, text: "4242" })).toContain("BLOCKED");
+    expect(await turn.run("click_element", { index: 4 })).toContain("BLOCKED");
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
     expect(await turn.run("cache_content")).toContain("Sent");
-    expect(asked).toHaveLength(4);
+    expect(asked).toHaveLength(5);
     expect(sent).toHaveBeenCalledOnce();
     turn.window.destroy();
   });
