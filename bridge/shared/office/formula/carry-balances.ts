@@ -2,7 +2,7 @@
 import type { CellPosition, SheetRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
-import { isBalanceAt, isFirstBalance, nextFilled } from "./column-formulas.ts";
+import { isBalanceAt, isFirstBalance, isLastBalance, nextFilled } from "./column-formulas.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
 import { rangeOf, rewriteReferences, sheetOfPrefix } from "./references.ts";
 import { cellAt, type Grid, placeCells, type SheetCell, sheetIndexes } from "./sheet.ts";
@@ -99,10 +99,8 @@ export function carryNewBalances(
     entry === before[row]
       ? []
       : entry.flatMap((cell, col): MovedBalance[] => {
-          if (!isFormula(cell) || !wasEmpty(row, col) || !isBalanceAt(grid, { row, col }, 1))
+          if (!isFormula(cell) || !wasEmpty(row, col) || !isLastBalance(grid, { row, col }))
             return [];
-          const next = nextFilled(grid, row, [col], 1);
-          if (next !== undefined && isBalanceAt(grid, { row: next, col }, 1)) return [];
           let from = nextFilled(grid, row, [col], -1);
           // The cash book of another account, pasted below, goes on from none of these balances.
           while (from !== undefined && wasEmpty(from, col))
@@ -115,15 +113,20 @@ export function carryNewBalances(
   return moved.length > 0 ? follow(computed, index, moved) : computed;
 }
 
-/** Before the last entry of a month is deleted, the next one goes on from the entry before: else it would be an error. */
+/**
+ * Before the last entry of a month is deleted, the next one goes on from the entry before: else it would be an error.
+ * `rest` is the sheet without what is deleted.
+ */
 export function carryWithoutRow(
   computed: ComputedWorkbook,
   index: number,
   row: number,
+  rest?: Grid,
 ): ComputedWorkbook {
   const grid = computed.workbook[index]?.grid ?? [];
   const moved = (grid[row] ?? []).flatMap((_, col): MovedBalance[] => {
-    const to = isBalanceAt(grid, { row, col }, 1) ? nextFilled(grid, row, [col], -1) : undefined;
+    const isBalance = isBalanceAt(grid, { row, col }, 1);
+    const to = isBalance ? nextFilled(rest ?? grid, row, [col], -1) : undefined;
     return to === undefined ? [] : [{ col, from: row, to }];
   });
   return moved.length > 0 ? follow(computed, index, moved) : computed;

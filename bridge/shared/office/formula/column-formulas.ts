@@ -271,6 +271,37 @@ export const isOpeningRow = (grid: Grid, row: number, step: number): boolean =>
 export const isFirstBalance = (grid: Grid, at: CellPosition): boolean =>
   !readsBehind(grid, at, 1) && isContinued(grid, at, 1);
 
+/** Whether a cell is the last balance of a cash book, from which the next month may go on. */
+export const isLastBalance = (grid: Grid, at: CellPosition): boolean =>
+  isBalanceAt(grid, at, 1) && !isContinued(grid, at, 1);
+
+/**
+ * The formulas that were emptied together with what they read in their row, as they go on from each other: of many such
+ * rows, only the first and the last one. `before` are the cells before the edit.
+ */
+export function findEmptied(grid: Grid, before: Grid): PlacedCell[] {
+  const emptied = grid.flatMap((cells, row) => {
+    if (cells === before[row]) return [];
+    const isEmpty = (col: number) => (cells[col]?.text ?? "") === "";
+    return cells.flatMap((_, col) => {
+      const cell = cellAt(before, { row, col });
+      if (!isFormula(cell) || !isEmpty(col)) return [];
+      const read = columnsRead(formulaIn(cell), row);
+      const entry = read.length > 0 ? read : [...cells.keys()];
+      return entry.every(isEmpty) ? [{ row, col, cell }] : [];
+    });
+  });
+  const rows = new Set(emptied.map(({ row }) => row));
+  const edges = emptied.filter(({ row }) => !rows.has(row - 1) || !rows.has(row + 1));
+  const returned = placeCells(grid, edges);
+  return edges.map(({ row, col, cell }) => {
+    const joined = changeReferences(cell, (formula) =>
+      [-1, 1].reduce((text, step) => acrossGap(returned, text, row, step), formula),
+    );
+    return { row, col, cell: joined };
+  });
+}
+
 /**
  * The balances and running numbers of rows that have changed places, which go on from row to row as they did before.
  * With their rows, the first one would go on from a heading, and be an error as all others.
@@ -394,11 +425,16 @@ export const joinBalances = (
 
 /**
  * The first receipt of a month passes over its heading, and so its copy would pass over the last balance. That of the
- * first receipt of all would begin again at 0. `before` has no new rows.
+ * first receipt of all would begin again at 0. `before` has no new rows, and `rowsBeside` are those around all of them.
  */
-function joinCopied(before: Grid, copied: PlacedCell): PlacedCell {
+function joinCopied(
+  before: Grid,
+  pasted: Grid,
+  copied: PlacedCell,
+  rowsBeside: readonly number[],
+): PlacedCell {
   const { row, col, cell } = copied;
-  const [above, below] = [-1, 1].map((step) => copyTo(row, before, { row: row + step, col })) as [
+  const [above, below] = rowsBeside.map((beside) => copyTo(row, before, { row: beside, col })) as [
     SheetCell,
     SheetCell,
   ];
@@ -412,11 +448,16 @@ function joinCopied(before: Grid, copied: PlacedCell): PlacedCell {
   const isNext =
     besides.some((beside) => isSame(beside, next)) ||
     isFirst(above, next, [-1]) ||
-    isFirst(below, next, [1]);
+    isFirst(below, next, [1]) ||
+    // Of several new receipts, only one can be the first.
+    [-1, 1].some(
+      (step) =>
+        !rowsBeside.includes(row + step) && besides.some((beside) => isFirst(beside, next, [step])),
+    );
   const like =
     besides.find((beside) => isFirst(next, beside)) ??
     (isNext ? next : besides.find((beside) => isFirst(beside, next)));
-  const joined = like && changeReferences(like, (formula) => acrossGap(before, formula, row, -1));
+  const joined = like && changeReferences(like, (formula) => acrossGap(pasted, formula, row, -1));
   return joined ? { row, col, cell: withFormulaOf(cell, joined) } : copied;
 }
 
@@ -426,17 +467,21 @@ export function withNewBalances(grid: Grid, cells: readonly PlacedCell[]): Grid 
   const formulas = cells.filter(({ cell }) => isFormula(cell));
   if (formulas.length === 0) return pasted;
   const rows = new Set(cells.map(({ row }) => row));
+  const edges = [...rows].filter((row) => !rows.has(row - 1) || !rows.has(row + 1));
   const before = pasted.map((entry, row) => (rows.has(row) ? [] : entry));
   const added = formulas.filter((each) => cellAt(grid, each).text === "");
   // What is typed alone means what it says. A row that was inserted into a table has its balance already.
   const copied = (cells.length > 1 ? formulas : [])
-    .map((each) => joinCopied(before, each))
+    .map((each) => {
+      const top = edges.findLast((row) => row <= each.row && !rows.has(row - 1))!;
+      const bottom = edges.find((row) => row >= each.row && !rows.has(row + 1))!;
+      return joinCopied(before, pasted, each, [top - 1, bottom + 1]);
+    })
     .filter((each) => {
       const old = cellAt(grid, each);
       return old.text === "" || isSame(each.cell, old);
     });
   const placed = placeCells(pasted, copied);
-  const edges = [...rows].filter((row) => !rows.has(row - 1) || !rows.has(row + 1));
   const addresses = new Set(added.map(cellAddress));
   const joined = edges.flatMap((row) =>
     joinBalances(placed, row, before).filter(

@@ -5,7 +5,7 @@ import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
 import { carryNewBalances } from "./carry-balances.ts";
 import { isOfColumn } from "./column-formulas.ts";
 import { findGrownLists } from "./grow-lists.ts";
-import { moveWorkbook } from "./move-workbook.ts";
+import { joinBesideEmptied, moveWorkbook } from "./move-workbook.ts";
 import { isTotalAt, moveOwnCell, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
 import { cellAt, formulaIn, type Grid, placeCells, type SheetCell } from "./sheet.ts";
@@ -56,6 +56,7 @@ export function growTables(
   const tables = names?.tables.filter(
     ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
   );
+  const joined = joinBesideEmptied(computed, index, before);
   const withTables = (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
     const [from, to] = table.ref.split(":").map(parseCellAddress);
@@ -75,7 +76,7 @@ export function growTables(
       minRow: at,
       maxRow: end - 1,
     });
-  }, computed);
+  }, joined);
   const grown = findGrownLists(withTables.workbook, index, before).reduce(
     (current, move) => moveWorkbook(current, index, move, move.at - 1),
     withTables,

@@ -18,7 +18,14 @@ import {
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
 import { carryNewBalances, carryWithoutRow } from "./carry-balances.ts";
-import { continueColumn, joinBalances, withoutRow } from "./column-formulas.ts";
+import {
+  continueColumn,
+  findEmptied,
+  isLastBalance,
+  isOpeningRow,
+  joinBalances,
+  withoutRow,
+} from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
@@ -28,6 +35,7 @@ import {
   type SheetCell,
   sheetIndexes,
   type SheetModel,
+  type Workbook,
 } from "./sheet.ts";
 
 /** Inserts rows or columns of one item into a table, or deletes them. */
@@ -99,11 +107,17 @@ function findList(
     ),
   );
   if (isTotal) return "before";
-  if (axis === "row" && isFirstOfTable(sheet, at)) return "after";
+  // A cash book has its opening balance between the header and the entries.
+  const isFirst = isFirstOfTable(sheet, at) || isOpeningRow(sheet.grid, at - 1, 1);
+  if (axis === "row" && isFirst) return "after";
   const grid = values.get(sheet.id) ?? [];
   const lineAt = (line: number) =>
     axis === "row" ? (grid[line] ?? []) : grid.map((cells) => cells[line] ?? null);
-  const [header, first] = [lineAt(at - 1), lineAt(at)].map((line) => ({
+  // The lines before may have been inserted, too, and are still to be filled.
+  const end = axis === "row" ? grid.length : (grid[0]?.length ?? 0);
+  let next = at;
+  while (next < end && lineAt(next).every((value) => value === null)) next++;
+  const [header, first] = [lineAt(at - 1), lineAt(next)].map((line) => ({
     hasText: line.some((value) => typeof value === "string" && value !== ""),
     hasNumber: line.some((value) => typeof value === "number"),
   }));
@@ -143,6 +157,30 @@ function joinBesideDeleted(
   if (cells.length === 0) return carried;
   const joined = { ...sheet, grid: placeCells(sheet.grid, cells) };
   return computeWorkbook(carried.workbook.with(index, joined), carried);
+}
+
+/** An entry that was emptied is gone like a deleted one. `before` are the cells of the sheet before the edit. */
+export function joinBesideEmptied(
+  computed: ComputedWorkbook,
+  index: number,
+  before: Grid,
+): ComputedWorkbook {
+  const rest = computed.workbook[index]?.grid ?? [];
+  const emptied = findEmptied(rest, before);
+  if (emptied.length === 0) return computed;
+  const withGrid = (workbook: Workbook, grid: Grid) =>
+    workbook.with(index, { ...workbook[index]!, grid });
+  const returned = withGrid(computed.workbook, placeCells(rest, emptied));
+  const last = emptied.findLast((at) => isLastBalance(before, at));
+  const { workbook } = last
+    ? carryWithoutRow(computeWorkbook(returned, computed), index, last.row, rest)
+    : { workbook: returned };
+  const rows = Map.groupBy(emptied, ({ row }) => row);
+  const grid = [...rows].reduce((current, [row, cells]) => {
+    const gone = cells.map((at) => ({ ...at, cell: cellAt(rest, at) }));
+    return placeCells(current, [...withoutRow(current, row), ...gone]);
+  }, workbook[index]!.grid);
+  return computeWorkbook(withGrid(workbook, grid), computed);
 }
 
 /**

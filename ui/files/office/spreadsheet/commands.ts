@@ -147,7 +147,8 @@ export function copy(session: Session): void {
   const text = gridToTsv(textsBy(copiedText));
   const results = textsBy(({ style }, value) => editTextOf(value, style?.numberFormat));
   const leftBehind = { workbook: session.workbook, sheetId: session.sheet.id };
-  lastCopied = { from: session, cells, results, origin: firstOfRange(range), text, leftBehind };
+  const [origin, former] = [firstOfRange(range), session.grid];
+  lastCopied = { from: session, cells, results, origin, former, text, leftBehind };
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }
@@ -162,10 +163,10 @@ export function cut(session: Session): void {
 
 /** Undefined when their sheet was deleted, or is one of another file. */
 function takenCells(session: Session, copied: CopiedCells): TakenCells | undefined {
-  const { from, leftBehind, cells, origin } = copied;
+  const { from, leftBehind, cells, origin, former } = copied;
   if (from !== session) return undefined;
   const sheet = session.workbook.find(({ id }) => id === leftBehind.sheetId);
-  return sheet && { cells, origin, sheet, leftBehind: leftBehind.workbook };
+  return sheet && { cells, origin, former, sheet, leftBehind: leftBehind.workbook };
 }
 
 /** Moves cells that were cut. Returns false for a copy. */

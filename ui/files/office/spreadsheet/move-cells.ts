@@ -5,8 +5,19 @@ import {
   isInRange,
   lastOfRange,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { keepBalances } from "#bridge/shared/office/formula/column-formulas.ts";
+import {
+  changeReferences,
+  hasFigure,
+  isFormula,
+  shiftCell,
+} from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  columnsRead,
+  isBalanceAt,
+  isFirstBalance,
+  keepBalances,
+  withNewBalances,
+} from "#bridge/shared/office/formula/column-formulas.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -23,7 +34,10 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import {
+  cellAt,
+  formulaIn,
   type Grid,
+  type PlacedCell,
   placeCells,
   type SheetCell,
   sheetIndexes,
@@ -34,6 +48,8 @@ import {
 export interface TakenCells {
   cells: Grid;
   origin: CellPosition;
+  /** The cells of their sheet, before a cut. */
+  former: Grid;
   sheet: SheetModel;
   /** The workbook that the copy or cut left: rows may have been inserted or deleted since. */
   leftBehind: Workbook;
@@ -80,13 +96,39 @@ export function followCopied(copied: TakenCells, workbook: Workbook): TakenCells
   }, copied);
 }
 
-/** The balances of a cash book after one of its entries has got another place in it. */
-function balancesAround({ cells, origin, sheet }: TakenCells, at: CellPosition, moved: Grid) {
-  const returned = cells.flatMap((line, row) =>
-    line.map((cell, col) => ({ row: origin.row + row, col: origin.col + col, cell })),
+const placeAt = ({ row, col }: CellPosition, cells: Grid): PlacedCell[] =>
+  cells.flatMap((line, down) =>
+    line.map((cell, right) => ({ row: row + down, col: col + right, cell })),
   );
-  const [first, last] = [origin.row, at.row].toSorted((a, b) => a - b) as [number, number];
-  return keepBalances(placeCells(sheet.grid, returned), moved, [first, last + cells.length - 1]);
+
+/** What the cut has changed in its sheet, where that is now: since then, the next balances pass over what was taken. */
+function undoCut(taken: TakenCells, workbook: Workbook): PlacedCell[] {
+  const after = taken.leftBehind.find(({ id }) => id === taken.sheet.id)?.grid ?? [];
+  return taken.former.flatMap((line, row) =>
+    line.flatMap((cell, col) => {
+      if (line === after[row] || cell === after[row]?.[col]) return [];
+      const now = followCopied({ ...taken, cells: [[cell]], origin: { row, col } }, workbook);
+      return placeAt(now.origin, now.cells);
+    }),
+  );
+}
+
+/** An entry that comes to another cash book goes on from the balances there, as a copied one does. */
+function balancesThere(taken: TakenCells, workbook: Workbook, at: CellPosition, target: Grid) {
+  const { cells, origin } = followCopied(taken, workbook);
+  const [cut, besides] = [rangeOfCells(taken), [at.row - 1, at.row + cells.length]];
+  return placeAt(at, cells).flatMap(({ row, col, cell }) => {
+    const own = { row: row - at.row + cut.minRow, col: col - at.col + cut.minCol };
+    const read = columnsRead(formulaIn(cellAt(taken.former, own)), own.row);
+    const isBalance =
+      (isFirstBalance(taken.former, own) ||
+        [1, -1].some((step) => isBalanceAt(taken.former, own, step))) &&
+      read.length > 0 &&
+      read.every((each) => each >= cut.minCol && each <= cut.maxCol) &&
+      besides.some((beside) => hasFigure(cellAt(target, { row: beside, col })));
+    const [rows, cols] = [at.row - origin.row, at.col - origin.col];
+    return isBalance ? [{ row, col, cell: shiftCell(cell, rows, cols) }] : [];
+  });
 }
 
 /**
@@ -142,24 +184,32 @@ export function moveCells(
   const rewrite = (cell: SheetCell, follow: (reference: Reference) => Reference | undefined) =>
     changeReferences(cell, (formula) => rewriteReferences(formula, follow));
 
-  const placed = cells.flatMap((line, row) =>
-    line.map((cell, col) => ({
-      row: at.row + row,
-      col: at.col + col,
-      cell: isFormula(cell) ? rewrite(cell, followInCut) : cell,
-    })),
-  );
+  const placed = placeAt(at, cells).map((place) => ({
+    ...place,
+    cell: isFormula(place.cell) ? rewrite(place.cell, followInCut) : place.cell,
+  }));
+  const isOtherPlace = source === target && emptied?.minCol === at.col && cells[0]!.length > 1;
+  const undone = isOtherPlace ? undoCut(taken, workbook) : [];
+  // Within its cash book, the next balance follows the entry again.
+  const besides = undone.filter((cell) => emptied && !isInRange(emptied, cell));
   return workbook.map((sheet) => {
     const follow = followFrom(sheet);
-    const grid = mapFormulas(sheet.grid, (cell) => {
+    const former = sheet === source ? placeCells(sheet.grid, besides) : sheet.grid;
+    const grid = mapFormulas(former, (cell) => {
       const newCell = rewrite(cell, follow);
       // The names of the file stay where they are, and so do the cells that formulas read by them.
       return newCell.text === cell.text ? cell : newCell;
     });
     if (sheet !== target) return { ...sheet, grid };
     const moved = placeCells(grid, placed);
-    const isOtherPlace = source === target && emptied?.minCol === at.col && cells[0]!.length > 1;
-    const balances = isOtherPlace ? balancesAround(followCopied(taken, workbook), at, moved) : [];
+    if (!isOtherPlace) {
+      const there = balancesThere(taken, workbook, at, grid);
+      if (there.length === 0) return { ...sheet, grid: moved };
+      return { ...sheet, grid: withNewBalances(grid, [...placed, ...there]) };
+    }
+    const [first, last] = [emptied.minRow, at.row].toSorted((a, b) => a - b) as [number, number];
+    const rows = [first, last + cells.length - 1] as const;
+    const balances = keepBalances(placeCells(sheet.grid, undone), moved, rows);
     return { ...sheet, grid: placeCells(moved, balances) };
   });
 }

@@ -1,9 +1,10 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { createSheet } from "#bridge/shared/office/formula/sheet.ts";
+import { createSheet, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import {
   addSheet,
+  clearSelection,
   copy,
   cut,
   deleteColumn,
@@ -334,6 +335,126 @@ test("a figure below the average of a list is no entry of it", () => {
   for (const [row, texts] of [...rows, ["=AVERAGE(A2:A4)"], ["12"]].entries())
     for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
   expect(session.values[5]?.slice(0, 2)).toEqual([12, null]);
+});
+
+describe("the cash books of two months", () => {
+  /** Each with an opening balance, three receipts and a total. */
+  function openMonths() {
+    const clipboard = { writeText: async () => {}, readText: async () => "" };
+    vi.stubGlobal("navigator", { clipboard });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const month = (opening: string, amounts: string[]) => [
+      ["Text", "Amount", "Balance"],
+      ["Opening", "", opening],
+      ...amounts.map((amount, at) => ["Receipt", amount, `=C${at + 2}+B${at + 3}`]),
+      ["Total", "=SUM(B3:B5)", ""],
+    ];
+    const sheetOf = (name: string, rows: string[][]) => {
+      const cells = rows.flatMap((texts, row) =>
+        texts.map((text, col) => ({ row, col, cell: { text } })),
+      );
+      const sheet = createSheet(name);
+      return { ...sheet, grid: placeCells(sheet.grid, cells) };
+    };
+    return new SpreadsheetSession({
+      initialSheets: [
+        sheetOf("May", month("100", ["1", "2", "4"])),
+        sheetOf("June", month("=May!C5", ["10", "20", "40"])),
+      ],
+      allowFormatting: true,
+      allowMultipleSheets: true,
+      onSave: async () => undefined,
+    });
+  }
+  /** The balances of a month, and its total. */
+  function resultsOf(session: SpreadsheetSession, activeIndex: number) {
+    session.set({ activeIndex });
+    const rows = session.values.slice(1);
+    const total = rows.find(([text]) => text === "Total")?.[1];
+    return [...rows.flatMap((row) => (typeof row[2] === "number" ? [row[2]] : [])), total];
+  }
+  function selectRow(session: SpreadsheetSession, activeIndex: number, row: number) {
+    session.set({ activeIndex });
+    session.select({ row, col: 0 }, { row, col: 2 });
+  }
+  async function move(session: SpreadsheetSession, row: number, month: number, to: number) {
+    selectRow(session, 0, row);
+    cut(session);
+    session.set({ activeIndex: month });
+    insertRow(session, to, to);
+    session.select({ row: to, col: 0 });
+    await paste(session);
+  }
+
+  test.each<[string, (session: SpreadsheetSession) => Promise<void> | void, number[], number[]]>([
+    [
+      "is written below the opening balance",
+      (session) => {
+        insertRow(session, 2, 2);
+        session.setText({ row: 2, col: 1 }, "8");
+      },
+      [100, 108, 109, 111, 115, 15],
+      [115, 125, 145, 185, 70],
+    ],
+    [
+      "is emptied",
+      (session) => {
+        selectRow(session, 0, 3);
+        clearSelection(session);
+      },
+      [100, 101, 105, 5],
+      [105, 115, 135, 175, 70],
+    ],
+    [
+      "is emptied together with the last one",
+      (session) => {
+        session.select({ row: 3, col: 0 }, { row: 4, col: 2 });
+        clearSelection(session);
+      },
+      [100, 101, 1],
+      [101, 111, 131, 171, 70],
+    ],
+    [
+      "is moved to the next month",
+      (session) => move(session, 3, 1, 3),
+      [100, 101, 105, 5],
+      [105, 115, 117, 137, 177, 72],
+    ],
+    [
+      "is copied into the next month together with another",
+      async (session) => {
+        session.select({ row: 2, col: 0 }, { row: 3, col: 2 });
+        copy(session);
+        session.set({ activeIndex: 1 });
+        for (const _row of [1, 2]) insertRow(session, 3, 3);
+        session.select({ row: 3, col: 0 });
+        await paste(session);
+      },
+      [100, 101, 103, 107, 7],
+      [107, 117, 118, 120, 140, 180, 73],
+    ],
+    [
+      "was the last one, and is moved up",
+      (session) => move(session, 4, 0, 2),
+      [100, 104, 105, 107, 7],
+      [107, 117, 137, 177, 70],
+    ],
+  ])("are right when a receipt %s", async (_, change, may, june) => {
+    const session = openMonths();
+    await change(session);
+    expect(resultsOf(session, 0)).toEqual(may);
+    expect(resultsOf(session, 1)).toEqual(june);
+  });
+});
+
+test("of two rows that are inserted below a header, the total counts both", () => {
+  const session = openCosts();
+  addSheet(session);
+  for (const [row, text] of ["Cost", "5", "=SUM(A2:A2)"].entries())
+    session.setText({ row, col: 0 }, text);
+  for (const _row of [1, 2]) insertRow(session, 1, 1);
+  for (const row of [1, 2]) session.setText({ row, col: 0 }, "10");
+  expect(session.values[4]?.[0]).toBe(25);
 });
 
 test("an entry without an amount keeps none below it out of the total and the balance, also when sorted", () => {
