@@ -18,7 +18,8 @@ export interface DocumentTree extends WithSource {
 
 export interface MarginText extends WithSourceId {
   kind: "header" | "footer" | "footnote" | "endnote" | "textBox";
-  /** The words before the sign of a note. */
+  /** That of a note in the text, and the words before it. */
+  sign?: string;
   after?: string;
   /** Parsed only: no page shows it. */
   hidden?: boolean;

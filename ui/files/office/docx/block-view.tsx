@@ -98,7 +98,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
       .getData("text/plain")
       .split(/[\r\n]+/)
       .filter((line) => line.trim() !== "");
-    if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) pasteAsText(event);
+    if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) pasteAsText(event, session);
     else {
       event.preventDefault();
       session.splitAtCaret(id, lines);
@@ -109,8 +109,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
       <EditableArea
         areaId={id}
         aria-label={kind === "callout" ? t("files.office.callout") : t("files.office.paragraph")}
-        areas={session.areas}
-        isAmongRightToLeft={session.isRightToLeft}
+        session={session}
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
           headingLooks[look.headingLevel],
@@ -177,8 +176,7 @@ function TableView({ block, session }: BlockProps<TableBlock>) {
                 <EditableArea
                   areaId={cellId(block, row, col)}
                   aria-label={t("files.office.rowColumn", { row: row + 1, column: col + 1 })}
-                  areas={session.areas}
-                  isAmongRightToLeft={session.isRightToLeft}
+                  session={session}
                   initialHtml={cellToHtml(cell)}
                 />
               </td>

@@ -339,7 +339,7 @@ test("who replaces the text of a cell keeps its pictures, and takes back a paste
   await expect.poll(() => written).toEqual(documentOf(tableOf(name, stamp())));
 });
 
-test("a footnote goes with its sentence, also back, and only within its document", async () => {
+test("a footnote goes with its sentence, also back, and to another document as a text", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();
   let written: unknown;
@@ -373,12 +373,15 @@ test("a footnote goes with its sentence, also back, and only within its document
   await userEvent.keyboard("{End}{Backspace}");
   const clipboardData = new DataTransfer();
   clipboardData.setData("text/plain", "!");
-  clipboardData.setData("text/html", `!<span data-note="${one}" data-of="another"></span>`);
+  clipboardData.setData(
+    "text/html",
+    `!<span data-note="${one}" data-of="another" data-text="Lease, p. 4"></span>`,
+  );
   document.activeElement?.dispatchEvent(
     new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
   );
   await button("Save").click();
-  await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, "Term. Rent.!"));
+  await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, "Term. Rent.! [Lease, p. 4]"));
   await userEvent.keyboard("{Control>}z{/Control}{Control>}z{/Control}");
   await button("Save").click();
   await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, `Term. Rent.${one}`));

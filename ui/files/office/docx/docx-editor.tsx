@@ -223,7 +223,6 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
           <article
             className="mx-auto flex max-w-2xl flex-col gap-2 border bg-paper px-6 py-6 text-read [counter-reset:footnote_endnote]"
             ref={article}
-            data-document={session.id}
             onKeyDown={({ nativeEvent }) => leaveWithArrow(nativeEvent)}
             onInput={(event) => {
               const areaId = areaIdOf(event);

@@ -4,7 +4,7 @@ import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
-import type { Areas } from "./write-document.ts";
+import type { DocumentSession } from "./session.ts";
 
 /** Edits as the user's own typing does, for which the browser alone says nothing before. */
 export function runEditingCommand(command: string, value?: string): void {
@@ -12,40 +12,45 @@ export function runEditingCommand(command: string, value?: string): void {
   document.execCommand(command, false, value);
 }
 
-const documentOf = (area: Element) =>
-  area.closest<HTMLElement>("[data-document]")?.dataset.document;
+const ordinarySpaces = (text: string) => text.replaceAll("\u00a0", " ");
 
-/** Without the notes of another document, which has them to itself. */
-function readPasted({ currentTarget, clipboardData }: ClipboardEvent): Run[] {
+/**
+ * Foreign markup would show what the file cannot keep. Of a line, what is bold and the like stays so. A note of another
+ * document, which has it to itself, becomes a part of the text.
+ */
+function readPasted({ clipboardData }: ClipboardEvent, { id }: DocumentSession): Run[] {
+  const text = clipboardData.getData("text/plain").replace(/\r\n?/g, "\n").replace(/\n+$/, "");
   const page = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
-  for (const note of page.querySelectorAll<HTMLElement>("[data-note]"))
-    if (note.dataset.of !== documentOf(currentTarget)) note.remove();
-  return readRuns(page.body.childNodes);
+  // Browsers copy no-break spaces as ordinary ones, and in the markup it is the other way round at both ends.
+  for (const end of page.querySelectorAll("span"))
+    if (end.textContent === "\u00a0") end.textContent = " ";
+  const read = () => readRuns(page.body.childNodes);
+  if (ordinarySpaces(textOf({ children: read() })) !== ordinarySpaces(text)) return [{ text }];
+  for (const note of page.querySelectorAll<HTMLElement>("[data-note]")) {
+    const { of, text: words } = note.dataset;
+    if (of !== id) note.replaceWith(words ? ` [${words}]` : "");
+  }
+  return read();
 }
 
 const hasNote = ({ text }: Run) => text !== withoutNoteSigns(text);
 
-export const holdsNotes = (event: ClipboardEvent): boolean => readPasted(event).some(hasNote);
+export const holdsNotes = ({ clipboardData }: ClipboardEvent): boolean =>
+  clipboardData.getData("text/html").includes("data-note=");
 
-const ordinarySpaces = (text: string) => text.replaceAll("\u00a0", " ");
-
-/** Foreign markup would show what the file cannot keep. Of a line, what is bold and the like stays so. */
-export function pasteAsText(event: ClipboardEvent): void {
+export function pasteAsText(event: ClipboardEvent, session: DocumentSession): void {
   event.preventDefault();
-  const text = event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n");
-  const children = readPasted(event);
-  const isMore = children.some((run) => Object.keys(run).length > 1 || hasNote(run));
-  // Browsers copy the no-break spaces of a page as ordinary ones into its text alone.
-  if (isMore && ordinarySpaces(textOf({ children })) === ordinarySpaces(text))
+  const children = readPasted(event, session);
+  if (children.some((run) => Object.keys(run).length > 1 || hasNote(run)))
     runEditingCommand("insertHTML", paragraphToHtml({ children }));
-  else runEditingCommand("insertText", text);
+  else runEditingCommand("insertText", textOf({ children }));
 }
 
 /**
  * The browser would copy no-break spaces as ordinary ones, so that a clause with « quotes » would not be known as the
  * same one in its new place. And other programs would show the sign of a note as a box to tick.
  */
-function copyText(event: ClipboardEvent): void {
+function copyText(event: ClipboardEvent, session: DocumentSession): void {
   const { currentTarget: area, clipboardData, type } = event;
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return;
@@ -66,7 +71,8 @@ function copyText(event: ClipboardEvent): void {
   page.innerHTML = paragraphToHtml({ children });
   for (const sign of page.querySelectorAll<HTMLElement>("[data-note]")) {
     const copy = document.createElement("span");
-    Object.assign(copy.dataset, { note: sign.dataset.note, of: documentOf(area) });
+    const { note = "" } = sign.dataset;
+    Object.assign(copy.dataset, { note, of: session.id, text: session.readNote(note) });
     sign.replaceWith(copy);
   }
   clipboardData.setData("text/plain", textOf({ children }));
@@ -81,18 +87,15 @@ function copyText(event: ClipboardEvent): void {
 
 interface EditableAreaProps extends ComponentProps<"div"> {
   areaId: string;
-  areas: Areas;
+  session: DocumentSession;
   initialHtml: string;
-  /** Whether most of the document runs from right to left. */
-  isAmongRightToLeft: boolean;
 }
 
 /** The browser owns the content: React writes it once and never again. */
 export function EditableArea({
   areaId,
-  areas,
+  session,
   initialHtml,
-  isAmongRightToLeft,
   className,
   ...props
 }: EditableAreaProps) {
@@ -100,17 +103,17 @@ export function EditableArea({
     (area: HTMLDivElement | null) => {
       if (!area) return;
       // An editor that is opened again takes over what was typed into the closed one.
-      const earlier = areas.get(areaId);
+      const earlier = session.areas.get(areaId);
       if (earlier) area.replaceChildren(...earlier.childNodes);
       else area.innerHTML = initialHtml;
-      areas.set(areaId, area);
+      session.areas.set(areaId, area);
       const text = area.textContent;
       // The browser goes by the first letter, also by that of a Latin name in a Hebrew sentence.
-      if (isRightToLeft(text) || !isRightToLeft(text, isAmongRightToLeft)) return;
+      if (isRightToLeft(text) || !isRightToLeft(text, session.isRightToLeft)) return;
       area.dir = "rtl";
       area.style.unicodeBidi = "isolate";
     },
-    [areaId, areas, initialHtml, isAmongRightToLeft],
+    [areaId, session, initialHtml],
   );
   return (
     <div
@@ -123,9 +126,9 @@ export function EditableArea({
         "rounded-1 px-1 wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext] [&>div]:[unicode-bidi:plaintext]",
         className,
       )}
-      onCopy={copyText}
-      onCut={copyText}
-      onPaste={pasteAsText}
+      onCopy={(event) => copyText(event, session)}
+      onCut={(event) => copyText(event, session)}
+      onPaste={(event) => pasteAsText(event, session)}
       onDrop={(event) => event.preventDefault()}
       {...props}
     />

@@ -2,7 +2,7 @@ import { flushSync } from "react-dom";
 import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
 import type { Numbering } from "#bridge/shared/office/clause-numbers.ts";
 import type { DocumentTree, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { EditSession } from "../edit-session.ts";
@@ -128,6 +128,12 @@ export class DocumentSession extends EditSession<DocumentState> {
     this.#tree = tree;
     this.isRightToLeft = isMostlyRightToLeft(collectOfficeText(tree.sections).join(" "));
     this.#options = options;
+  }
+
+  /** What the footnote or endnote with this sign says. */
+  readNote(sign: string): string {
+    const note = this.#tree.margins?.find((margin) => margin.sign === sign);
+    return officeTextLines(note?.children).join(" ").trim();
   }
 
   get isDirty(): boolean {

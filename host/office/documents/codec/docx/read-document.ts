@@ -9,7 +9,7 @@ import type {
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
 import { ClauseCounter } from "#bridge/shared/office/clause-numbers.ts";
-import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
+import { noteSignOf, withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import type { WithSourceId } from "#bridge/shared/office/source.ts";
 import { OfficePackage } from "../office-package.ts";
 import { refuseEndless } from "../refuse-endless.ts";
@@ -187,9 +187,11 @@ export class ParsedDocument {
   #readMargin(element: XmlElement, kind: MarginText["kind"], isHidden = false): void {
     // A box may be filled, or lie on a picture.
     const children = this.#readOn(kind === "textBox" ? undefined : this.#behind, element.children);
-    const after = this.#noteSigns.get(`${kind} ${prefixedAttribute(element, "id")}`);
+    const id = prefixedAttribute(element, "id");
+    const after = this.#noteSigns.get(`${kind} ${id}`);
+    const sign = kind === "footnote" || kind === "endnote" ? noteSignOf(kind, id) : undefined;
     this.margins.push(
-      this.#remember(element, { kind, after, hidden: isHidden || undefined, children }),
+      this.#remember(element, { kind, sign, after, hidden: isHidden || undefined, children }),
     );
   }
 
