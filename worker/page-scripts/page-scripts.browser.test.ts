@@ -413,8 +413,10 @@ test("tells that a box of the browser stops the page, while it is open", async (
 const people = '[{"name":"Anna"},{"name":"Ben"}]';
 const readOrders = () => page.evaluate("localStorage.orders");
 
+/** What the page does there meanwhile would never end. */
 const forgetEntries = () =>
-  page.evaluate(`sessionStorage.clear(), navigator.storageBuckets.delete("morvint-kept")`);
+  page.evaluate(`sessionStorage.clear(), navigator.locks.request("morvint-kept", () =>
+    navigator.storageBuckets.delete("morvint-kept"))`);
 
 const whenKept = () => page.evaluate(`navigator.locks.request("morvint-kept", () => {})`);
 
@@ -615,6 +617,35 @@ test("after the user has tried other copies, the latest one comes back whole", a
     await panel.evaluate("received.splice(0)");
   }
   await page.evaluate("delete localStorage.photos");
+});
+
+test("entries come back under the name where new code looks for them, and where an undo has it look", async () => {
+  await enterAndChange("read()", false);
+  const begin = async (name: string) => {
+    await panel.evaluate("received.splice(0)");
+    await page.goto(page.url());
+    await changeCode();
+    await page.evaluate(`localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "[]")`);
+  };
+  // The page judges its code before the user changes something.
+  const enter = async (name: string, entries: string) => {
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("${name}", '${entries}')`);
+    await whenKept();
+  };
+  await enter("visits", "1");
+  await begin("bookings");
+  await waitForLoss("Anna");
+  await bringBack("Anna");
+  await expect.poll(() => page.evaluate("localStorage.bookings")).toBe(people);
+  await page.evaluate("localStorage.getItem('bookings')");
+  const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
+  await enter("bookings", withEmil);
+  await begin("orders");
+  await waitForLoss("Emil");
+  await bringBack("Emil");
+  await expect.poll(readOrders).toBe(withEmil);
+  await page.evaluate("delete localStorage.bookings");
 });
 
 test("a page that shows other entries goes on with what the user has typed", async () => {

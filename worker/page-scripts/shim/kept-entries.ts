@@ -43,9 +43,11 @@ export interface Period {
 }
 
 /** What the user had under a name, and has no more without his doing. */
-interface Loss {
+export interface Loss {
   copy: number;
   key: string;
+  /** The name under which it still stands, and this code does not look there. */
+  from?: string;
   example: string;
   /** New code has lost it as it began, so an undo brings it back. */
   isOfCode?: boolean;
@@ -61,6 +63,10 @@ export interface Kept {
   ongoing?: string[];
   /** The copy of what a page has found whose code may still lose some of it. */
   unjudged?: number;
+  /** What the latest pages have read as they began, by the period of their code. */
+  pages?: { path: string; at: number; names: string[] }[];
+  /** The former names of lists that have moved to new ones. */
+  moved?: Record<string, string>;
 }
 
 /** What the page has to tell: what stands there, or who has changed something under a name. */
@@ -72,6 +78,8 @@ export interface Note {
   isOfCode?: boolean;
   isDeleted?: boolean;
   isOngoing?: boolean;
+  /** The name of the list that has moved there. */
+  moved?: string | undefined;
   /** Whether what stood there is there again: code often saves an empty list just before the one that it has loaded. */
   isBack?: () => boolean;
   /** The name of the copy, once it is kept. */
@@ -211,6 +219,7 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
     if (one.isMade) period.made ??= one.copy;
     else kept.unjudged ??= one.copy;
     if (key === undefined || one.isBack?.()) continue;
+    if (one.moved) kept.moved = { ...kept.moved, [key]: one.moved };
     const names = [one.isOfCode ? period.byCode : period.byUser];
     if (one.isOngoing) names.push((kept.ongoing ??= []));
     // What code deletes is deleted, until an undo.

@@ -24,6 +24,7 @@ import {
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
+import { findMoved, noteRenamed } from "./renamed-lists.ts";
 import { isComponentRun, isModuleRun, isSecondRun } from "./running-code.ts";
 import { hasDraft, keepFieldsOfUpdate, loadAndGoOn, noteSaving } from "./typed-fields.ts";
 
@@ -66,6 +67,8 @@ export function keepStoredLists(): void {
   let usedAt = -1;
   /** What the page has read since the user last did something. */
   const newlyRead = new Set<string>();
+  /** What it has read at all. */
+  const everRead = new Set<string>();
   /** When the page has last read or saved something, and when the user did something after that. */
   const knownAt = new Map<string, number>();
   const shownAt = new Map<string, number>();
@@ -156,7 +159,15 @@ export function keepStoredLists(): void {
       }));
     const isDeleted = isOfCode && value === null;
     const isBack = () => read(key) === former;
-    noteOnce(`${isOfCode} ${isDeleted} ${key}`, () => ({ at, key, isOfCode, isDeleted, isBack }));
+    const moved = former === null && value ? findMoved(readStorage(), value) : undefined;
+    noteOnce(`${isOfCode} ${isDeleted} ${key}`, () => ({
+      at,
+      key,
+      isOfCode,
+      isDeleted,
+      moved,
+      isBack,
+    }));
     const isIdle = !isBeginning() && performance.now() - usedAt > beginMs;
     if (isIdle && !isFirst && former && value && !losesEntries(former, value))
       noteOnce(`ongoing ${key}`, () => ({ at, key, isOfCode, isOngoing: true }));
@@ -220,6 +231,7 @@ export function keepStoredLists(): void {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
     newlyRead.add(key);
+    everRead.add(key);
     knownAt.set(key, performance.now());
     const first = known.get(key);
     if (first && first !== value && isSecondRun()) return first;
@@ -286,6 +298,8 @@ export function keepStoredLists(): void {
       }
       // Some code begins a list anew each day.
       notMissed.push(...lost);
+      const page = { path: location.pathname, names: [...everRead], present };
+      await noteRenamed(kept, copies, { period: periodOf(kept, at), ...page });
       await tellOfLosses(kept, copies);
     });
   };
@@ -293,10 +307,13 @@ export function keepStoredLists(): void {
   /** The page would tell it anew each time. */
   let told = "";
   const tellOfLosses = async (kept: Kept, copies: Copies) => {
-    const present = Object.values(readStorage());
+    const present = readStorage();
     const copiesOfLost = await Promise.all(kept.losses.map(({ copy }) => copies.read(copy)));
     // Some may be there again, as by a redo.
-    kept.losses = kept.losses.filter(({ key }, n) => !isIn(copiesOfLost[n]?.[key] ?? "", present));
+    kept.losses = kept.losses.filter(({ key, from = "" }, n) => {
+      const { [from]: _, ...seen } = present;
+      return !isIn(copiesOfLost[n]?.[key] ?? "", Object.values(seen));
+    });
     // Nobody can read a photo.
     const examples = [...new Set(kept.losses.map(({ example, key }) => example || key))];
     const next = JSON.stringify(examples);
