@@ -999,17 +999,19 @@ test("the undo after a redo names no examples with which the newer code begins",
   await waitForNoLoss();
 });
 
-test("the code to which a look at another version returns finds the entries in its own form", async () => {
+test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
-  await post({
-    type: "morvint-code-went-back",
-    since,
-    isRedo: false,
-    isLook: true,
-    at: Date.now(),
-  });
+  const present = await readOrders();
+  const tell = (codeReturn: { since: number; isLook: boolean; at: number }) =>
+    post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
+  const at = Date.now();
+  await tell({ since, isLook: true, at });
   await expect.poll(readOrders).toBe(people);
+  await page.evaluate("localStorage.setItem('orders', '[]')");
+  const end = { since: at, isLook: false, at };
+  await expect.poll(() => tell(end).then(readOrders)).toBe(present);
+  expect(await page.evaluate("sessionStorage.orders")).toBeUndefined();
 });
 
 test("a restore names what was entered before it, and during a look at that version", async () => {

@@ -4,4 +4,4 @@ const start = "morvint-changed-";
 export const frameNameOf = (changedAt: number): string => start + changedAt;
 
 export const changeInFrameName = (name: string): number =>
-  name.startsWith(start) ? Number(name.slice(start.length)) : 0;
+  name.startsWith(start) ? Number.parseInt(name.slice(start.length)) : 0;

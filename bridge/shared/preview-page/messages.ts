@@ -193,7 +193,7 @@ export type RecorderCommand =
 export const codeReturnSchema = z.object({
   since: z.number(),
   isRedo: z.boolean(),
-  /** The user has only looked at that code, so no redo brings it again. */
+  /** The user only looks at that code, and it changes none of his entries. */
   isLook: z.boolean().optional(),
   /** Of a restore: git's names of all files that it has replaced, and of those that it has brought. */
   leaves: z.string().optional(),

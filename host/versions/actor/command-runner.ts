@@ -9,6 +9,7 @@ import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { showChanges } from "#host/runner/servers/tell-running-app.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
+import { afterVersion } from "../operations/data-return.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
@@ -109,6 +110,7 @@ export class VersionPreviewCommandRunner {
     const { type, ref, originBranch } = command;
     const { gate } = this.#services;
     const { purpose, refusedAction, success, failure } = checkouts[type];
+    const isLook = purpose === "preview";
     let result: VersionOperationResult;
     const at = Date.now();
     try {
@@ -121,18 +123,17 @@ export class VersionPreviewCommandRunner {
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
       if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
+      const since = isLook ? await afterVersion(path, target) : this.#lookBegan;
       result = await notingReplacedFiles(this.#appId, path, () =>
         checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch }),
       );
+      if (since !== null) result.codeReturn = { since, isRedo: false, isLook, at };
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
       return { type: failure, error: this.#fail(invocation, error) };
     }
-    // Also before a look at the next version, which may not know the entries in the form of this one.
-    if (this.#lookBegan !== null)
-      result.codeReturn = { since: this.#lookBegan, isRedo: false, isLook: true, at };
-    this.#lookBegan = purpose === "preview" ? (this.#lookBegan ?? at) : null;
+    this.#lookBegan = isLook ? (this.#lookBegan ?? at) : null;
     await this.#complete(invocation, result);
     return { type: success };
   }

@@ -209,9 +209,12 @@ test("the app's pages hear of the code that a look or a restore has left, and of
   const first = app.git("rev-parse", "HEAD");
   const second = commit(app, { "page.txt": "two" });
   const preview = await openPreview(host.window, app.id);
-  await preview.run({ type: "SELECT_VERSION", versionId: first });
-  for (const next of [{ type: "SELECT_VERSION", versionId: second }, { type: "CLOSE" }] as const)
-    expect((await preview.run(next)).codeReturn).toMatchObject({ isLook: true });
+  for (const [next, isLook] of [
+    [{ type: "SELECT_VERSION", versionId: first }, true],
+    [{ type: "SELECT_VERSION", versionId: second }, true],
+    [{ type: "CLOSE" }, false],
+  ] as const)
+    expect((await preview.run(next)).codeReturn).toMatchObject({ isLook });
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   const seenAt = Date.now();
   const { codeReturn } = await preview.run({ type: "RESTORE", versionId: first });

@@ -7,6 +7,7 @@ import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { canStore } from "./kept-entries.ts";
+import { goOnLooking } from "./look.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
 import { keepStoredLists } from "./stored-lists.ts";
@@ -14,7 +15,7 @@ import { keepTypedFields } from "./typed-fields.ts";
 
 // Windows that the app opens have the same databases and entries.
 openNewerDatabases();
-if (canStore()) keepStoredLists();
+if (canStore() && !goOnLooking()) keepStoredLists();
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();

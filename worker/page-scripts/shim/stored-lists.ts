@@ -24,6 +24,7 @@ import {
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
+import { beginLook } from "./look.ts";
 import { findMoved, noteRenamed } from "./renamed-lists.ts";
 import { isComponentRun, isModuleRun, isSecondRun } from "./running-code.ts";
 import { hasDraft, keepFieldsOfUpdate, loadAndGoOn, noteSaving } from "./typed-fields.ts";
@@ -311,7 +312,7 @@ export function keepStoredLists(): void {
     const copiesOfLost = await Promise.all(kept.losses.map(({ copy }) => copies.read(copy)));
     // Some may be there again, as by a redo.
     kept.losses = kept.losses.filter(({ key, from = "" }, n) => {
-      const { [from]: _, ...seen } = present;
+      const { [everRead.has(from) ? "" : from]: _, ...seen } = present;
       return !isIn(copiesOfLost[n]?.[key] ?? "", Object.values(seen));
     });
     // Nobody can read a photo.
@@ -344,7 +345,16 @@ export function keepStoredLists(): void {
 
   onPanelMessages({
     "morvint-code-went-back": (codeReturn) =>
-      void giveBack((kept, copies) => followCode(kept, copies, codeReturn)),
+      void giveBack(async (kept, copies) => {
+        if (!codeReturn.isLook) return followCode(kept, copies, codeReturn);
+        // His own entries stay as they are.
+        const change = await followCode(structuredClone(kept), copies, codeReturn);
+        const entries = Object.entries({ ...readStorage(), ...change });
+        const shown = entries.filter((one): one is [string, string] => one[1] !== null);
+        beginLook(Object.fromEntries(shown), codeReturn.at);
+        isLeaving = true;
+        return {};
+      }),
     "morvint-user-knows-losses": () =>
       void changeKept((kept, copies) => {
         kept.losses = [];
