@@ -297,6 +297,30 @@ async function describeLostEntry(
   return `The new text does not load ${entry}, so all pages of the app would be gone. Make new pages as the others are made. If these are to go, delete ${entry} first.`;
 }
 
+const scriptEndings = ["ts", "mts", "cts", "tsx", "js", "mjs", "cjs", "jsx"];
+const kindOfScript = (path: string) => /\.[cm]?([jt]sx?)$/.exec(path)?.[1];
+
+/**
+ * From memory, models write an "App.jsx" or a "vite.config.js" beside the file of another ending. The app would use
+ * only one of the two, and often another one once it starts again.
+ */
+function describeTwin(folder: string, path: string, leaving: readonly string[]) {
+  const kind = kindOfScript(path);
+  if (!kind || findEntrySync(join(folder, path))) return undefined;
+  const twin = scriptEndings
+    .map((ending) => path.replace(/\w+$/, ending))
+    .find(
+      (other) =>
+        kindOfScript(other) !== kind &&
+        !leaving.includes(other) &&
+        findEntrySync(join(folder, other)),
+    );
+  return (
+    twin &&
+    `${twin} is there, and the app would use only one of the two. Change that one. If it is to have another ending, rename it first.`
+  );
+}
+
 export interface WrittenText {
   path: string;
   written: string;
@@ -315,7 +339,10 @@ export async function findObjection(
   // An answer may write thousands of new files, and to fail to open each would take long.
   const isNew = present === undefined && !findEntrySync(join(folder, path));
   const fileText = isNew ? "" : (present ?? (await findTextForPrompt(folder, path)));
-  if (!fileText) return undefined;
+  if (!fileText) {
+    const problemOfTwin = describeTwin(folder, path, leaving);
+    return problemOfTwin ? { problem: problemOfTwin } : undefined;
+  }
   const problem =
     describeLostExports(path, fileText, written) ??
     (await describeLostEntry(folder, fileText, written, leaving)) ??

@@ -399,10 +399,19 @@ test("a model hears of the file that it may have meant by a path that there is n
   const { call } = open({ "src/App.tsx": "start();\n" });
   const edit = { file_path: "App.tsx", search: "start", replace: "stop" };
   expect(await call("search_replace", edit)).toContain("App.tsx, but src/App.tsx does");
-  for (const file_path of ["App.tsx", "src/App.jsx"])
-    expect(await call("write_file", { file_path, content: "stop();\n" })).toContain(
-      "src/App.tsx is still there",
-    );
+  expect(await call("write_file", { ...edit, content: "stop();\n" })).toContain(
+    "src/App.tsx is still there",
+  );
+});
+
+test("no model writes a script beside one that differs only in its ending", async () => {
+  const { call } = open({ "vite.config.ts": "export default {};\n", "lib/a.mjs": "" });
+  const text = { file_path: "vite.config.js", content: "export default { base: 1 };\n" };
+  expect(await call("write_file", text)).toContain("vite.config.ts is there");
+  await call("rename_file", { from: "vite.config.ts", to: "vite.config.js" });
+  expect(await call("write_file", text)).toMatch(/^Wrote/);
+  // Packages have one for each way to load them.
+  expect(await call("write_file", { file_path: "lib/a.cjs", content: "" })).toMatch(/^Wrote/);
 });
 
 test("a model hears at which address a picture is", async () => {
