@@ -260,7 +260,12 @@ test.each([
   ["/main.ts", { message: "No ./About", file: "/app/main.ts", frame: "1 | import" }],
   [
     "/my page.ts",
-    { message: "Failed to load /my page.ts. Does the file exist?", file: "", frame: "" },
+    {
+      message:
+        "Failed to load /my page.ts. Does the file exist? If it was moved or deleted, restart the app.",
+      file: "",
+      frame: "",
+    },
   ],
 ])("reports why %s did not load, also after a failed request of the app", async (src, payload) => {
   await page.evaluate(`fetch("/failing-data").then((response) => response.text())`);

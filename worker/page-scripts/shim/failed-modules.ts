@@ -55,14 +55,18 @@ async function readBuildError(url: string) {
   return { message, file: loc ? `${file}:${loc.line}:${loc.column}` : file, frame };
 }
 
-/** A file that was deleted while another one still imports it. Vite answers without a word. */
+/**
+ * A file that was deleted while another one still imports it. Vite answers without a word. It also goes on looking for
+ * a file in whose place another one has come, such as "List/index.tsx" for "List.tsx", until it starts again.
+ */
 function findMissingModule(requests: PerformanceResourceTiming[]) {
   const missing = requests.find(
     ({ responseStatus, initiatorType }) => responseStatus === 404 && initiatorType === "script",
   );
   if (!missing) return undefined;
   const address = decodeURI(missing.name.replace(/\?.*/, "").replace(location.origin, ""));
-  return { message: `Failed to load ${address}. Does the file exist?`, file: "", frame: "" };
+  const message = `Failed to load ${address}. Does the file exist? If it was moved or deleted, restart the app.`;
+  return { message, file: "", frame: "" };
 }
 
 /** After a change of its settings, Vite may go on naming a package that it has replaced, until it starts again. */

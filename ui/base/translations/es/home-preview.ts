@@ -354,7 +354,7 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "La página se ha vuelto a cargar.",
     linkLedNowhere:
       "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
-    entriesGone: "Algunos de tus datos han desaparecido o han cambiado",
+    entriesGone: "Algunos de tus datos han desaparecido o han cambiado, por ejemplo:",
     entriesKept: "Se reemplazaron después de que los introdujeras. Puedes recuperarlos.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",

@@ -352,7 +352,7 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "A página foi carregada de novo.",
     linkLedNowhere:
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
-    entriesGone: "Alguns dos seus registros sumiram ou mudaram",
+    entriesGone: "Alguns dos seus registros sumiram ou mudaram, por exemplo:",
     entriesKept: "Eles foram substituídos depois que você os inseriu. Você pode recuperá-los.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",

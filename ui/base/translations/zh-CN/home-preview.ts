@@ -337,7 +337,7 @@ export const preview: Translation<typeof english> = {
     previewApp: "应用 {{appId}} 的预览",
     pageLoadedAgain: "页面已重新加载。",
     linkLedNowhere: "链接指向了无法在预览中显示的页面。许多网站只允许在单独的标签页中打开。",
-    entriesGone: "您的部分内容不见了或已更改",
+    entriesGone: "您的部分内容不见了或已更改，例如：",
     entriesKept: "您输入这些内容后，它们已被替换。您可以找回它们。",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
