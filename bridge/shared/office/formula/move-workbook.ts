@@ -84,8 +84,12 @@ const entriesOfTables = ({ names, loadedName }: Pick<SheetModel, "names" | "load
     return { ...range, minRow, maxRow, hasHeader: headerRows > 0 };
   });
 
-/** Whether the row comes right after the header of a table, whatever it and the header's row hold. */
-export const isFirstOfTable = (sheet: SheetModel, row: number): boolean =>
+/**
+ * Whether the row comes right after the header of a table, whatever it and the header's row hold, or after the opening
+ * balance of a cash book.
+ */
+export const isFirstOfList = (sheet: SheetModel, row: number): boolean =>
+  isOpeningRow(sheet.grid, row - 1, 1) ||
   entriesOfTables(sheet).some(({ minRow, hasHeader }) => hasHeader && row === minRow);
 
 /**
@@ -107,9 +111,7 @@ function findList(
     ),
   );
   if (isTotal) return "before";
-  // A cash book has its opening balance between the header and the entries.
-  const isFirst = isFirstOfTable(sheet, at) || isOpeningRow(sheet.grid, at - 1, 1);
-  if (axis === "row" && isFirst) return "after";
+  if (axis === "row" && isFirstOfList(sheet, at)) return "after";
   const grid = values.get(sheet.id) ?? [];
   const lineAt = (line: number) =>
     axis === "row" ? (grid[line] ?? []) : grid.map((cells) => cells[line] ?? null);

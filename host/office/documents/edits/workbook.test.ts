@@ -530,6 +530,17 @@ test.each([
   expect(replaced).toEqual([]);
 });
 
+test("an entry below the opening balance has its own, and the total counts it", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const entries = ["B1+A2", "B2+A3"].map((formula) => [5, { formula }]);
+  const rows = [[null, 100], ...entries, [{ formula: "SUM(A2:A3)" }]];
+  workbook.addWorksheet("Cash").addRows(rows);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 1, cells: [2] }]);
+  const values = tree.worksheets[0]!.rows.map(({ cells }) => cells.at(-1)?.value);
+  expect(values).toEqual([100, 102, 107, 112, 12]);
+});
+
 test("the closing balance counts a new last row, and the model learns which cells do not", async () => {
   const workbook = new ExcelJS.Workbook();
   const formulas = ["B1", "C1+B2", "C2+B3"].map((formula, row) => ["", row, { formula }]);

@@ -14,7 +14,7 @@ import {
   withNewBalances,
 } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
-import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
+import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import {
   isOnlyResult,
@@ -432,7 +432,7 @@ function insertRow(
   const hasNumber = (at: number) =>
     computed.values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
   // The first row below a header is no header.
-  const isFirst = isFirstOfTable(sheet, row) || (!hasNumber(above) && hasNumber(row));
+  const isFirst = isFirstOfList(sheet, row) || (!hasNumber(above) && hasNumber(row));
   const like = isFirst ? row : rowIn(sheet, row);
   const names = namesOf(computed.workbook);
   const own = { sheet: sheet.loadedName ?? "", row };
