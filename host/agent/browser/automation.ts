@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
@@ -352,6 +353,13 @@ export class BrowserAutomation {
       shown().some((one, index) => one !== asked[index])
     )
       throw skipped("The page was left meanwhile, so nothing was done. Read the one that is open.");
+    // Nor is it for another price on the same button.
+    const isSame =
+      !press || "opens" in press || isDeepStrictEqual(await describe(Boolean(sent)), press);
+    if (!isSame)
+      throw skipped(
+        "The page has changed while the user was asked, so nothing was done. Read it again.",
+      );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const isFree = !maySend || sent || (page && mayTryOut(page, call));
     const findAnswer =

@@ -552,7 +552,8 @@ describe("the agent's tool", () => {
       <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
       <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
       <form action="search"><input type="search" name="q" value="red tea"><button>Search</button></form>
-      <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
+      <button id="bid">Bid</button>
+      <script>setInterval(() => (bid.textContent = "Bid " + Date.now()), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
       () => new Response(html, { headers: { "Content-Type": "text/html" } }),
@@ -602,6 +603,8 @@ describe("the agent's tool", () => {
       expect(await turn.run("select_dropdown_option", field)).toContain('"selected"');
     await turn.run("go_to_url", { url: site("letter") });
     await turn.run("read_page");
+    answers.push("approved");
+    expect(await turn.run("click_element", { index: 12 })).toContain("has changed while");
     const found = { url: site("search?q=red+tea") };
     expect(await turn.result("click_element", { index: 11 })).toEqual(found);
     turn.window.destroy();
