@@ -4,6 +4,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
+import { readClipboard } from "./clipboard-text.ts";
 import { isCaretAt } from "./area-content.ts";
 import { EditableArea, holdsNotes, pasteAsText, runEditingCommand } from "./editable-area.tsx";
 import { isBlank } from "./note-signs.ts";
@@ -94,10 +95,8 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
     }
   }
   function handlePaste(event: ClipboardEvent) {
-    const lines = event.clipboardData
-      .getData("text/plain")
-      .split(/[\r\n]+/)
-      .filter((line) => line.trim() !== "");
+    const { text } = readClipboard(event.clipboardData);
+    const lines = text.split(/\n+/).filter((line) => line.trim() !== "");
     if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) pasteAsText(event, session);
     else {
       event.preventDefault();

@@ -387,7 +387,7 @@ test("a footnote goes with its sentence, also back, and to another document as a
   await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, `Term. Rent.${one}`));
 });
 
-test("a pasted line keeps its bold words, and is taken back also when it was the first edit", async () => {
+test("a pasted line keeps its bold words and raised figures, and is taken back also when it was the first edit", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();
   let written: unknown;
@@ -402,8 +402,10 @@ test("a pasted line keeps its bold words, and is taken back also when it was the
   await page.getByText("Between").click();
   await userEvent.keyboard("{End}");
   const clipboardData = new DataTransfer();
-  clipboardData.setData("text/plain", "the Tenant and");
-  clipboardData.setData("text/html", "<span>the </span><b style='color:red'>Tenant</b> and");
+  clipboardData.setData("text/plain", "the Tenant of 16501 and");
+  const html =
+    "<p>\n<span>the </span><b style='color:red'>Tenant</b>\nof 1650<sup>1</sup> and</p>\n";
+  clipboardData.setData("text/html", html);
   const paste = () =>
     document.activeElement?.dispatchEvent(
       new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
@@ -414,7 +416,11 @@ test("a pasted line keeps its bold words, and is taken back also when it was the
   await expect.poll(() => document.querySelector("[data-area]")?.textContent).toBe("Between ");
   paste();
   await button("Save").click();
-  const children = [{ text: "Between the " }, { text: "Tenant", bold: true }, { text: " and" }];
+  const children = [
+    { text: "Between the " },
+    { text: "Tenant", bold: true },
+    { text: " of 1650¹ and" },
+  ];
   await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
 });
 

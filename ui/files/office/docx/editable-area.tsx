@@ -3,6 +3,7 @@ import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { cn } from "#ui/kit/cn.ts";
+import { readClipboard } from "./clipboard-text.ts";
 import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 
@@ -19,16 +20,13 @@ const ordinarySpaces = (text: string) => text.replaceAll("\u00a0", " ");
  * document, which has it to itself, becomes a part of the text.
  */
 function readPasted({ clipboardData }: ClipboardEvent, { id }: DocumentSession): Run[] {
-  const text = clipboardData.getData("text/plain").replace(/\r\n?/g, "\n").replace(/\n+$/, "");
-  const page = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
-  // Browsers copy no-break spaces as ordinary ones, and in the markup it is the other way round at both ends.
-  for (const end of page.querySelectorAll("span"))
-    if (end.textContent === "\u00a0") end.textContent = " ";
+  const { text, page } = readClipboard(clipboardData);
   const read = () => readRuns(page.body.childNodes);
+  // Browsers copy no-break spaces as ordinary ones into the text alone.
   if (ordinarySpaces(textOf({ children: read() })) !== ordinarySpaces(text)) return [{ text }];
   for (const note of page.querySelectorAll<HTMLElement>("[data-note]")) {
-    const { of, text: words } = note.dataset;
-    if (of !== id) note.replaceWith(words ? ` [${words}]` : "");
+    const { text: words } = note.dataset;
+    if (!note.closest(`[data-of="${id}"]`)) note.replaceWith(words ? ` [${words}]` : "");
   }
   return read();
 }
@@ -68,11 +66,12 @@ function copyText(event: ClipboardEvent, session: DocumentSession): void {
   }
   const children = readRuns([content]);
   const page = document.createElement("div");
+  page.dataset.of = session.id;
   page.innerHTML = paragraphToHtml({ children });
   for (const sign of page.querySelectorAll<HTMLElement>("[data-note]")) {
     const copy = document.createElement("span");
     const { note = "" } = sign.dataset;
-    Object.assign(copy.dataset, { note, of: session.id, text: session.readNote(note) });
+    Object.assign(copy.dataset, { note, text: session.readNote(note) });
     sign.replaceWith(copy);
   }
   clipboardData.setData("text/plain", textOf({ children }));

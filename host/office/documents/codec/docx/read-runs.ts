@@ -7,7 +7,7 @@ import {
   toNumber,
   type XmlElement,
 } from "../xml-reader.ts";
-import { raiseText } from "../raised-text.ts";
+import { raiseText } from "#bridge/shared/office/raised-text.ts";
 import { readSymbols, symbolOf } from "../symbols.ts";
 import { valueAt } from "./markup.ts";
 import { readRunFormat, readSwitch } from "./read-properties.ts";

@@ -1,5 +1,5 @@
 import type { TextParagraph, TextRun } from "#bridge/shared/office/presentation-tree.ts";
-import { raiseText } from "../raised-text.ts";
+import { raiseText } from "#bridge/shared/office/raised-text.ts";
 import { readSymbols } from "../symbols.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";

@@ -1,5 +1,5 @@
 import type { CellValue } from "#bridge/shared/office/workbook-tree.ts";
-import { raiseText } from "../raised-text.ts";
+import { raiseText } from "#bridge/shared/office/raised-text.ts";
 import { child, childrenNamed, isTrue, type XmlElement } from "../xml-reader.ts";
 import { escapeXml } from "../xml-writer.ts";
 
