@@ -1,4 +1,5 @@
 import { joinFields } from "../delimited-text.ts";
+import { raiseFigures } from "../raised-figures.ts";
 import {
   type CellPosition,
   firstOfRange,
@@ -45,6 +46,19 @@ export function parseTsv(text: string): string[][] {
     row = [];
   }
   return rows;
+}
+
+async function readCopiedPage(): Promise<string> {
+  const [item] = await navigator.clipboard.read();
+  return item?.types.includes("text/html") ? (await item.getType("text/html")).text() : "";
+}
+
+export async function readClipboard(): Promise<string> {
+  const text = await navigator.clipboard.readText().catch(() => "");
+  const html = await readCopiedPage().catch(() => "");
+  return html.includes("<sup")
+    ? raiseFigures(text, new DOMParser().parseFromString(html, "text/html"))
+    : text;
 }
 
 export const isHeldBy = (clipboardText: string, copied: Pick<CopiedCells, "text">): boolean =>

@@ -57,6 +57,7 @@ import {
   gridToTsv,
   isHeldBy,
   parseTsv,
+  readClipboard,
   readsOnlyCopied,
 } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
@@ -209,7 +210,7 @@ function repeatInRange(block: PlacedCell[], range: CellRange): CellPosition[] {
  */
 export async function paste(session: Session, areResults = false): Promise<void> {
   const { range } = session;
-  const text = await navigator.clipboard.readText().catch(() => "");
+  const text = await readClipboard();
   const { grid } = session;
   let copied = lastCopied && isHeldBy(text, lastCopied) ? lastCopied : null;
   // The shown text of 33.74 % is not all of it.

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
@@ -209,6 +209,19 @@ test("a formula goes on while a cell of another sheet is picked for it", async (
   await userEvent.keyboard("{Escape}5{Enter}");
   expect(await saved(2, 1)).toEqual([["40"], ["2"]]);
   expect(textsOf(disk.sheets[1]!.grid, 2, 1)).toEqual([["='Sheet1'!A1*'Sheet1'!A2-10"], ["5"]]);
+});
+
+test("a figure with the sign of a note is pasted with that, and not as another figure", async () => {
+  const { saved } = await open([]);
+  const html = "<table><tr><td>1666</td><td>1250<sup>1</sup></td></tr></table>";
+  const types = { "text/html": new Blob([html], { type: "text/html" }) };
+  vi.spyOn(navigator.clipboard, "readText").mockResolvedValue("1666\t12501");
+  vi.spyOn(navigator.clipboard, "read").mockResolvedValue([new ClipboardItem(types)]);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("{Control>}v{/Control}");
+  await expect.poll(() => cell("B1").textContent).toBe("1250¹");
+  expect(await saved(1, 2)).toEqual([["1666", "1250¹"]]);
 });
 
 test("the figures of selected hours are hours", async () => {
