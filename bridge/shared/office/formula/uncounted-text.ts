@@ -21,10 +21,13 @@ const amount =
 export const mayBeAmount = (value: FormulaValue): value is string =>
   typeof value === "string" && amount.test(value);
 
+/** The sign of a note, as in 1250¹, which headings above figures hardly have. */
+const noteSign = /(?<=\d)[⁰¹²³⁴-⁹]+$/u;
+
 /** The text of a cell that may be meant as an amount. */
 export function textAmountIn(cell: SheetCell): string | undefined {
   const value = isFormula(cell) ? null : constantOf(cell);
-  return mayBeAmount(value) ? value : undefined;
+  return typeof value === "string" && amount.test(value.replace(noteSign, "")) ? value : undefined;
 }
 
 /**
@@ -49,7 +52,8 @@ export function findUncountedText(
       const summed = sliceRange(gridOf(index), range).flat();
       // Above the first figure stand headings.
       const first = summed.findIndex(
-        (each) => isFormula(each) || typeof constantOf(each) === "number",
+        (each) =>
+          isFormula(each) || typeof constantOf(each) === "number" || noteSign.test(each.text),
       );
       const found = first < 0 ? undefined : summed.slice(first).find(textAmountIn);
       if (found) return textAmountIn(found);

@@ -211,7 +211,7 @@ test("a formula goes on while a cell of another sheet is picked for it", async (
   expect(textsOf(disk.sheets[1]!.grid, 2, 1)).toEqual([["='Sheet1'!A1*'Sheet1'!A2-10"], ["5"]]);
 });
 
-test("a figure with the sign of a note is pasted with that, and not as another figure", async () => {
+test("a figure with the sign of a note is pasted as no other figure, and the user hears that totals lack it", async () => {
   const { saved } = await open([]);
   const html = "<table><tr><td>1666</td><td>1250<sup>1</sup></td></tr></table>";
   const types = { "text/html": new Blob([html], { type: "text/html" }) };
@@ -221,6 +221,8 @@ test("a figure with the sign of a note is pasted with that, and not as another f
   await userEvent.click(cell("A1"));
   await userEvent.keyboard("{Control>}v{/Control}");
   await expect.poll(() => cell("B1").textContent).toBe("1250¹");
+  await userEvent.keyboard("{ArrowDown}300{Enter}=SUM(B1:B2){Enter}");
+  await expect.element(page.getByText(/1250¹.*total/)).toBeVisible();
   expect(await saved(1, 2)).toEqual([["1666", "1250¹"]]);
 });
 
