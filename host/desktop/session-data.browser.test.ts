@@ -32,7 +32,12 @@ const store = `localStorage.kept = "yes";
 
 beforeAll(async () => {
   const app = `<script>if (location.hash) { ${store} }
-    parent.postMessage({ kept: localStorage.kept, cookie: document.cookie }, "*");</script>`;
+    (async () => {
+      const { caches } = await navigator.storageBuckets.open("copies");
+      if (location.hash) await caches.open("copies");
+      const hasCopies = await caches.has("copies");
+      parent.postMessage({ kept: localStorage.kept, cookie: document.cookie, hasCopies }, "*");
+    })();</script>`;
   apps = [`http://localhost:${await serve(app)}`, `http://localhost:${await serve(app)}`];
   browser = await startBrowser({
     program: findBrowser()!.path,
@@ -79,11 +84,13 @@ beforeEach(async () => {
 
 test("clears what one app has stored, and nothing of another or of the product page", async () => {
   const session = new SessionData({ browser: browser.client, page: () => page });
-  await session.clearOrigin(`${apps[0]}/some/page`);
+  await session.clearOrigin(`${apps[0]}/some/page`, { keepsCopies: true });
   const { port } = new URL(apps[1]!);
   const cookie = `${port}0=1; ${port}13=1`;
-  expect(await preview(apps[0]!)).toEqual({ cookie });
-  expect(await preview(apps[1]!)).toEqual({ kept: "yes", cookie });
+  expect(await preview(apps[0]!)).toEqual({ cookie, hasCopies: true });
+  await session.clearOrigin(apps[0]!);
+  expect(await preview(apps[0]!)).toEqual({ cookie, hasCopies: false });
+  expect(await preview(apps[1]!)).toEqual({ kept: "yes", cookie, hasCopies: true });
   expect(await run(`[localStorage.tabs, document.cookie]`)).toEqual(["chat", "token=1"]);
 });
 

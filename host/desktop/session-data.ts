@@ -8,7 +8,9 @@ interface SessionDataOptions {
   page(): BrowserCommands | null;
 }
 
-const storageTypes = "local_storage,indexeddb,service_workers,cache_storage";
+const storageTypes = "local_storage,indexeddb,service_workers";
+/** Those of the app, and the copies that its page keeps of what the user enters. */
+const cacheType = "cache_storage";
 
 /** Fewer pieces cost less; while the browser sends one, the page's other messages wait. */
 const pieceBytes = 1 << 18;
@@ -24,7 +26,7 @@ export class SessionData implements Session {
     this.#options = options;
   }
 
-  async clearOrigin(url: string): Promise<void> {
+  async clearOrigin(url: string, { keepsCopies } = { keepsCopies: false }): Promise<void> {
     const { browser } = this.#options;
     const page = this.#options.page();
     if (!page) throw new Error("The preview's data can only be cleared while a window is open.");
@@ -34,10 +36,11 @@ export class SessionData implements Session {
       browser,
       ({ domain, sourcePort }) => domain === hostname && sourcePort === Number(port),
     );
-    await page.send("Storage.clearDataForOrigin", { origin, storageTypes });
+    const types = keepsCopies ? storageTypes : `${storageTypes},${cacheType}`;
+    await page.send("Storage.clearDataForOrigin", { origin, storageTypes: types });
     // The data of frames is still apart if it could not be moved. Otherwise the browser knows no such key.
     const storageKey = `${origin}/^0${pageOrigin}`;
-    const apart = { storageKey, storageTypes };
+    const apart = { storageKey, storageTypes: types };
     await page.send("Storage.clearDataForStorageKey", apart).catch(() => {});
   }
 

@@ -312,8 +312,11 @@ export interface Dialogs {
 }
 
 export interface Session {
-  /** Clears what the previewed app at this address has stored. */
-  clearOrigin(url: string): Promise<void>;
+  /**
+   * Clears what the previewed app at this address has stored. The copies of what the user had entered there may stay,
+   * so that he can bring it back.
+   */
+  clearOrigin(url: string, options?: { keepsCopies: boolean }): Promise<void>;
   /** As `fetch`, but by the browser, which knows the proxy that the user's system names. */
   fetch(url: string, options: { signal: AbortSignal }): Promise<Response>;
 }

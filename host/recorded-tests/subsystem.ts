@@ -20,7 +20,9 @@ export function createTestsSubsystem({
   return {
     registerHandlers() {
       registerTestsHandlers();
-      registerRecordingHandlers((origin) => shell().session.clearOrigin(origin));
+      registerRecordingHandlers((origin) =>
+        shell().session.clearOrigin(origin, { keepsCopies: true }),
+      );
     },
     turnTools: (turn) =>
       turn.chatMode === "local-agent" && findApp(turn.appId)?.testingEnabled

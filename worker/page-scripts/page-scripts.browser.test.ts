@@ -467,6 +467,22 @@ async function bringBack(text: string): Promise<void> {
   await post({ type: "morvint-bring-copy-back", copy });
 }
 
+test("the user may have his entries back after a recording has cleared them", async () => {
+  await forgetEntries();
+  await page.evaluate(`localStorage.setItem("orders", '${people}')`);
+  await post({ type: "morvint-keep-entries" });
+  await whenKept();
+  const browserOfPage = await panel.context().newCDPSession(panel);
+  const data = { origin: new URL(page.url()).origin, storageTypes: "local_storage" };
+  await browserOfPage.send("Storage.clearDataForOrigin", data);
+  await page.goto(page.url());
+  expect(await readOrders()).toBeUndefined();
+  const reloaded = page.waitForNavigation();
+  await bringBack("Ben");
+  await reloaded;
+  expect(await readOrders()).toBe(people);
+});
+
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
   ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],

@@ -209,6 +209,7 @@ export type PanelMessage =
   | { type: "morvint-does-page-respond" }
   | ({ type: "morvint-code-went-back" } & CodeReturn)
   | { type: "morvint-user-knows-losses" }
+  | { type: "morvint-keep-entries" }
   | { type: "morvint-list-copies" }
   | { type: "morvint-bring-copy-back"; copy: number }
   | ({ type: "morvint-fill-fields" } & Omit<TypedPage, "url" | "goesOn">)

@@ -1,8 +1,10 @@
 import { useAtom, useAtomValue } from "jotai";
+import { useEffect } from "react";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { usePostToPreviewPage } from "#ui/shared/preview/page-messages.ts";
 import {
   pendingRecordingStartAtom,
   recorderPhaseAtom,
@@ -16,9 +18,14 @@ export function CleanSlateRecordingDialog({
 }) {
   const { t } = useTranslator("home");
   const [pendingStart, setPendingStart] = useAtom(pendingRecordingStartAtom);
+  const post = usePostToPreviewPage();
+  const isOpen = pendingStart !== null;
+  useEffect(() => {
+    if (isOpen) post({ type: "morvint-keep-entries" });
+  }, [isOpen, post]);
   return (
     <ConfirmDialog
-      isOpen={pendingStart !== null}
+      isOpen={isOpen}
       title={t("tests.recording.startRecordingFromClean")}
       message={t("tests.recording.recordingStartsFromSigned")}
       confirmText={t("tests.recording.clearStartRecording")}

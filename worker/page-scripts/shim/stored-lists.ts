@@ -360,6 +360,11 @@ export function keepStoredLists(): void {
         kept.losses = [];
         return tellOfLosses(kept, copies);
       }),
+    // A recording is about to clear them.
+    "morvint-keep-entries": () =>
+      void changeKept(async (kept, copies) => {
+        await copies.add(periodOf(kept, changedAt()));
+      }),
     "morvint-list-copies": () =>
       void changeKept(async (kept, copies) =>
         postToPanel({ type: "morvint-page-has-copies", copies: await listCopies(kept, copies) }),

@@ -215,7 +215,7 @@ export const tests = {
     stop: "Stop",
     startRecordingFromClean: "Start recording from a clean slate?",
     recordingStartsFromSigned:
-      "Recording starts from a signed-out browser, so Morvint Studio clears the preview's cookies and local storage first. You'll be signed out of your preview and anything the app stored there, such as what you have entered, will be gone. Cookies aren't specific to one preview, so any other app you have running is signed out too. Your app's code and database aren't touched.",
+      "Recording starts from a signed-out browser, so Morvint Studio clears the preview's cookies and local storage first. You'll be signed out of your preview and anything the app stored there, such as what you have entered, will be gone. Afterwards, “Earlier Entries” in the menu above the preview brings back texts and numbers, but not always photos. Cookies aren't specific to one preview, so any other app you have running is signed out too. Your app's code and database aren't touched.",
     clearStartRecording: "Clear and start recording",
     holdOffOnInteracting: "Hold off on interacting with the preview until this finishes.",
     velkrinstudioPreparingIsolatedEnvironment:

@@ -221,7 +221,7 @@ export const tests: Translation<typeof english> = {
     stop: "Detener",
     startRecordingFromClean: "¿Empezar a grabar desde cero?",
     recordingStartsFromSigned:
-      "La grabación empieza en un navegador sin sesión, así que Morvint Studio borra antes las cookies y el almacenamiento local de la vista previa. Se cerrará tu sesión en la vista previa y se perderá lo que la app guardó allí, como lo que has introducido. Las cookies no son exclusivas de una vista previa, así que también se cerrará la sesión en las demás apps en ejecución. El código y la base de datos de tu app no se tocan.",
+      "La grabación empieza en un navegador sin sesión, así que Morvint Studio borra antes las cookies y el almacenamiento local de la vista previa. Se cerrará tu sesión en la vista previa y se perderá lo que la app guardó allí, como lo que has introducido. Después, «Entradas anteriores», en el menú sobre la vista previa, recupera los textos y los números, pero no siempre las fotos. Las cookies no son exclusivas de una vista previa, así que también se cerrará la sesión en las demás apps en ejecución. El código y la base de datos de tu app no se tocan.",
     clearStartRecording: "Borrar y empezar a grabar",
     holdOffOnInteracting: "No uses la vista previa hasta que esto termine.",
     velkrinstudioPreparingIsolatedEnvironment:

@@ -218,7 +218,7 @@ export const tests: Translation<typeof english> = {
     stop: "중지",
     startRecordingFromClean: "깨끗한 상태에서 녹화를 시작할까요?",
     recordingStartsFromSigned:
-      "녹화는 로그아웃된 브라우저에서 시작하므로 Morvint Studio가 먼저 미리보기의 쿠키와 로컬 저장소를 지웁니다. 미리보기에서 로그아웃되고 입력한 내용처럼 앱이 저장한 것도 사라집니다. 쿠키는 미리보기별로 나뉘지 않아 실행 중인 다른 앱에서도 로그아웃됩니다. 앱의 코드와 데이터베이스는 그대로입니다.",
+      "녹화는 로그아웃된 브라우저에서 시작하므로 Morvint Studio가 먼저 미리보기의 쿠키와 로컬 저장소를 지웁니다. 미리보기에서 로그아웃되고 입력한 내용처럼 앱이 저장한 것도 사라집니다. 나중에 미리보기 위 메뉴의 “이전 항목”으로 텍스트와 숫자를 되돌릴 수 있지만, 사진은 되돌리지 못할 수 있습니다. 쿠키는 미리보기별로 나뉘지 않아 실행 중인 다른 앱에서도 로그아웃됩니다. 앱의 코드와 데이터베이스는 그대로입니다.",
     clearStartRecording: "지우고 녹화 시작",
     holdOffOnInteracting: "끝날 때까지 미리보기를 조작하지 마세요.",
     velkrinstudioPreparingIsolatedEnvironment:

@@ -222,7 +222,7 @@ export const tests: Translation<typeof english> = {
     stop: "Parar",
     startRecordingFromClean: "Começar a gravar do zero?",
     recordingStartsFromSigned:
-      "A gravação começa em um navegador sem login, então o Morvint Studio limpa antes os cookies e o armazenamento local da prévia. Você sairá da sua conta na prévia, e tudo o que o app guardou ali, como o que você inseriu, será perdido. Os cookies não são exclusivos de uma prévia, então os outros apps em execução também perderão o login. O código e o banco de dados do seu app não são alterados.",
+      "A gravação começa em um navegador sem login, então o Morvint Studio limpa antes os cookies e o armazenamento local da prévia. Você sairá da sua conta na prévia, e tudo o que o app guardou ali, como o que você inseriu, será perdido. Depois, “Registros anteriores”, no menu acima da prévia, recupera textos e números, mas nem sempre as fotos. Os cookies não são exclusivos de uma prévia, então os outros apps em execução também perderão o login. O código e o banco de dados do seu app não são alterados.",
     clearStartRecording: "Limpar e começar a gravar",
     holdOffOnInteracting: "Não use a prévia até isto terminar.",
     velkrinstudioPreparingIsolatedEnvironment:

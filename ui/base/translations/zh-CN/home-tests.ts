@@ -204,7 +204,7 @@ export const tests: Translation<typeof english> = {
     stop: "停止",
     startRecordingFromClean: "从全新状态开始录制？",
     recordingStartsFromSigned:
-      "录制从未登录的浏览器开始，因此 Morvint Studio 会先清除预览的 Cookie 和本地存储。您会在预览中被注销，应用存储在那里的内容（例如您的输入）也会消失。Cookie 并非某个预览专属，因此正在运行的其他应用也会被注销。您的应用代码和数据库不受影响。",
+      "录制从未登录的浏览器开始，因此 Morvint Studio 会先清除预览的 Cookie 和本地存储。您会在预览中被注销，应用存储在那里的内容（例如您的输入）也会消失。之后，您可以用预览上方菜单中的“以前的内容”找回文字和数字，但不一定能找回照片。Cookie 并非某个预览专属，因此正在运行的其他应用也会被注销。您的应用代码和数据库不受影响。",
     clearStartRecording: "清除并开始录制",
     holdOffOnInteracting: "完成之前请不要操作预览。",
     velkrinstudioPreparingIsolatedEnvironment:
