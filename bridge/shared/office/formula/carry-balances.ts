@@ -5,7 +5,14 @@ import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import { isBalanceAt, isFirstBalance, isLastBalance, nextFilled } from "./column-formulas.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
 import { rangeOf, rewriteReferences, sheetOfPrefix } from "./references.ts";
-import { cellAt, type Grid, placeCells, type SheetCell, sheetIndexes } from "./sheet.ts";
+import {
+  cellAt,
+  type Grid,
+  placeCells,
+  type SheetCell,
+  sheetIndexes,
+  type Workbook,
+} from "./sheet.ts";
 
 /** The last balance of a column was in one row, and is in another. */
 interface MovedBalance {
@@ -24,12 +31,8 @@ const headingsIn = (row: readonly SheetCell[] = []): string => {
  * Where another sheet begins with the last balance, all that read it there mean the end of the month. Else the list may
  * go on with the next month, and an overview reads the balance of that day.
  */
-function follow(
-  computed: ComputedWorkbook,
-  index: number,
-  balances: readonly MovedBalance[],
-): ComputedWorkbook {
-  const { workbook } = computed;
+function follow(workbook: Workbook, index: number, balances: readonly MovedBalance[]): Workbook {
+  if (balances.length === 0) return workbook;
   const indexes = sheetIndexes(workbook);
   const findMoved = ({ sheet, range }: SheetRange) =>
     sheet !== null && indexes.get(sheet.toLowerCase()) === index
@@ -76,12 +79,11 @@ function follow(
       }),
     ),
   );
-  if (!readers.some(({ begins }) => begins)) return computed;
-  const followed = [...Map.groupBy(readers, ({ sheet }) => sheet)].reduce((edited, [at, cells]) => {
+  if (!readers.some(({ begins }) => begins)) return workbook;
+  return [...Map.groupBy(readers, ({ sheet }) => sheet)].reduce((edited, [at, cells]) => {
     const sheet = edited[at]!;
     return edited.with(at, { ...sheet, grid: placeCells(sheet.grid, cells) });
   }, workbook);
-  return computeWorkbook(followed, computed);
 }
 
 /**
@@ -110,7 +112,8 @@ export function carryNewBalances(
           return from === undefined ? [] : [{ col, from, to: row }];
         }),
   );
-  return moved.length > 0 ? follow(computed, index, moved) : computed;
+  const followed = follow(computed.workbook, index, moved);
+  return followed === computed.workbook ? computed : computeWorkbook(followed, computed);
 }
 
 /**
@@ -118,16 +121,16 @@ export function carryNewBalances(
  * `rest` is the sheet without what is deleted.
  */
 export function carryWithoutRow(
-  computed: ComputedWorkbook,
+  workbook: Workbook,
   index: number,
   row: number,
   rest?: Grid,
-): ComputedWorkbook {
-  const grid = computed.workbook[index]?.grid ?? [];
+): Workbook {
+  const grid = workbook[index]?.grid ?? [];
   const moved = (grid[row] ?? []).flatMap((_, col): MovedBalance[] => {
     const isBalance = isBalanceAt(grid, { row, col }, 1);
     const to = isBalance ? nextFilled(rest ?? grid, row, [col], -1) : undefined;
     return to === undefined ? [] : [{ col, from: row, to }];
   });
-  return moved.length > 0 ? follow(computed, index, moved) : computed;
+  return follow(workbook, index, moved);
 }

@@ -7,7 +7,7 @@ import {
   positionsIn,
   type SheetRange,
 } from "./addresses.ts";
-import { changeReferences, hasFigure, isFormula, shiftCell } from "./cell-values.ts";
+import { changeReferences, constantOf, hasFigure, isFormula, shiftCell } from "./cell-values.ts";
 import { moveReference, type SheetMove, type Span } from "./moves.ts";
 import {
   findInputs,
@@ -26,12 +26,16 @@ import {
   type SheetCell,
   type SheetModel,
 } from "./sheet.ts";
+import type { FormulaValue } from "./values.ts";
 
 /** Whether a formula names cells of this row of its sheet, and of no other with them. */
 const readsRow = (formula: string, row: number): boolean =>
   findInputs(formula).references.some(
     ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
   );
+
+/** Whether a formula is only a reference, as =B8. */
+const repeatsCell = (formula: string): boolean => /^=\$?[A-Z]+\$?\d+$/i.test(formula.trim());
 
 /** The columns that the formula of a row reads there, as =B9 in row 9, or SUM(B$2:B9). */
 export const columnsRead = (formula: string, row: number): number[] =>
@@ -244,6 +248,30 @@ export function isBalanceAt(grid: Grid, at: CellPosition, step: number): boolean
   );
 }
 
+/** The next cell of a column that is neither empty nor a heading. */
+function nextFigure(grid: Grid, row: number, col: number, step: number): number | undefined {
+  const isText = (cell: SheetCell) => !isFormula(cell) && !hasFigure(cell);
+  let at = nextFilled(grid, row, [col], step);
+  while (at !== undefined && isText(cellAt(grid, { row: at, col })))
+    at = nextFilled(grid, at, [col], step);
+  return at;
+}
+
+/**
+ * The cell that repeats the last balance of a cash book, such as =D8: the closing balance, or the opening one of the next
+ * month. Between them may stand a heading.
+ */
+function findRepeated(
+  grid: Grid,
+  { row, col }: CellPosition,
+  step: number,
+  last: number,
+): CellPosition | undefined {
+  const at = { row: nextFigure(grid, row, col, step) ?? -1, col };
+  const isRepeated = cellAt(grid, at).text === `=${cellAddress({ row: last, col })}`;
+  return isRepeated && isBalanceAt(grid, { row, col }, step) ? at : undefined;
+}
+
 /** Whether a row holds the closing balance of a cash book, such as =D8, which repeats the last one. */
 export const isClosingRow = (grid: Grid, row: number): boolean =>
   (grid[row] ?? []).some((cell, col) => {
@@ -302,6 +330,17 @@ export function findEmptied(grid: Grid, before: Grid): PlacedCell[] {
   });
 }
 
+/** Whether a row is calculated from itself and the one behind it, as the interest on the last balance, and so are others. */
+function isInterestAt(grid: Grid, at: CellPosition, step: number): boolean {
+  const { row, col } = at;
+  const formula = formulaIn(cellAt(grid, at));
+  let behind = -1;
+  changeRead(formula, row, -step, (read) => (behind = read));
+  const isLike = (beside: number) =>
+    isSame(copyTo(row, grid, { row: beside, col }), copyTo(row, grid, at));
+  return behind === row - step && readsRow(formula, row) && [row - 1, row + 1].some(isLike);
+}
+
 /**
  * The balances and running numbers of rows that have changed places, which go on from row to row as they did before.
  * With their rows, the first one would go on from a heading, and be an error as all others.
@@ -316,7 +355,7 @@ export const keepBalances = (before: Grid, sorted: Grid, [first, last]: Span): P
     const goesOn = (rows: number[], step: number) =>
       rows.length > 0 &&
       rows.every((row) =>
-        [readsBehind, isBalanceAt].some((test) => test(before, { row, col }, step)),
+        [readsBehind, isBalanceAt, isInterestAt].some((test) => test(before, { row, col }, step)),
       );
     if (now.length === 0) return [];
     if (!goesOn(was.slice(1), 1) && !goesOn(was.slice(0, -1), -1)) return [];
@@ -329,7 +368,7 @@ export const keepBalances = (before: Grid, sorted: Grid, [first, last]: Span): P
     const followAll = ({ prefix, from, to }: Reference): Reference =>
       prefix ? { prefix, from, to } : { prefix, from: follow(from), to: to && follow(to) };
     // Below them may stand the closing balance.
-    const beside = [nextFilled(before, first, [col], -1), nextFilled(before, last, [col], 1)];
+    const beside = [nextFigure(before, first, col, -1), nextFigure(before, last, col, 1)];
     const kept = was.slice(0, now.length);
     return [...kept, ...beside.filter((row) => row !== undefined)].map((row) => {
       const place = { row: places.get(row) ?? row, col };
@@ -347,10 +386,15 @@ export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
     [1, -1].flatMap((step) => {
       const at = isFormula(deleted) ? nextFilled(grid, row, [col], step) : undefined;
       if (at === undefined) return [];
+      const repeated = findRepeated(grid, { row, col }, step, row);
+      if (repeated) {
+        const last = nextFilled(grid, row, [col], -step);
+        const cell = cellAt(grid, repeated);
+        const text = last === undefined ? cell.text : `=${cellAddress({ row: last, col })}`;
+        return [{ ...repeated, cell: withFormulaOf(cell, { text }) }];
+      }
       const cell = cellAt(grid, { row: at, col });
-      const isClosing =
-        cell.text === `=${cellAddress({ row, col })}` && isBalanceAt(grid, { row, col }, step);
-      const isNext = isFormula(cell) && readsCell(formulaIn(cell), { row, col });
+      const isNext = isFormula(cell) && readsRow(formulaIn(cell), row);
       const [like, own] = [row, at].map((from) => copyTo(at, grid, { row: from, col })) as [
         SheetCell,
         SheetCell,
@@ -361,7 +405,7 @@ export const withoutRow = (grid: Grid, row: number): PlacedCell[] =>
       const joined = changeReferences(cell, (formula) =>
         changeRead(formula, at, -step, (_, cols) => nextFilled(grid, row, cols, -step)),
       );
-      return isClosing || (isNext && isSame(like, own))
+      return isNext && isSame(like, own)
         ? [{ row: at, col, cell: withFormulaOf(cell, joined) }]
         : [];
     }),
@@ -396,14 +440,15 @@ export const joinBalances = (
       // The row of a heading has no balance.
       const at = added.text === "" ? undefined : nextFilled(grid, row, [col], step);
       if (at === undefined) return [];
+      const last = nextFilled(before, row, [col], -step);
+      const repeated = last !== undefined && findRepeated(grid, { row, col }, step, last);
+      if (repeated) {
+        const text = `=${cellAddress({ row, col })}`;
+        return [{ ...repeated, cell: withFormulaOf(cellAt(grid, repeated), { text }) }];
+      }
       const cell = cellAt(grid, { row: at, col });
       if (!isFormula(cell)) return [];
       const change = (next: SheetCell) => [{ row: at, col, cell: withFormulaOf(cell, next) }];
-      // The closing balance =D8 below a cash book repeats the last one.
-      const last = nextFilled(before, row, [col], -step);
-      const isClosing = last !== undefined && cell.text === `=${cellAddress({ row: last, col })}`;
-      if (isClosing && isBalanceAt(grid, { row, col }, step))
-        return change({ text: `=${cellAddress({ row, col })}` });
       const beyond = nextFilled(before, at, [col], step) ?? -1;
       const further = copyTo(at, before, { row: beyond, col });
       const isFirst = at === row + step && isFirstEntry(cell, further, { row, col });
@@ -417,10 +462,26 @@ export const joinBalances = (
       const isJoined =
         !isSame(joined, cell) &&
         readsRow(formula, row) &&
-        readsRow(formula, at) &&
+        (readsRow(formula, at) || !repeatsCell(formula)) &&
         isBalanceFor(formula, added, row);
       return isJoined ? change(joined) : [];
     }),
+  );
+
+/**
+ * Whoever types the number that the next entry has so far writes an entry before it. The running numbers then go on from
+ * the new one: else there would be two with the same number.
+ */
+export const countOn = (
+  grid: Grid,
+  values: readonly (readonly FormulaValue[])[],
+  { cell, ...typed }: PlacedCell,
+): PlacedCell[] =>
+  joinBalances(placeCells(grid, [{ ...typed, cell }]), typed.row, grid).filter(
+    ({ row, col, cell: next }) =>
+      col === typed.col &&
+      !readsRow(formulaIn(next), row) &&
+      values[row]?.[col] === constantOf(cell),
   );
 
 /**

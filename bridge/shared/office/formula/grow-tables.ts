@@ -8,7 +8,14 @@ import { findGrownLists } from "./grow-lists.ts";
 import { joinBesideEmptied, moveWorkbook } from "./move-workbook.ts";
 import { isTotalAt, moveOwnCell, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
-import { cellAt, formulaIn, type Grid, placeCells, type SheetCell } from "./sheet.ts";
+import {
+  cellAt,
+  formulaIn,
+  type Grid,
+  placeCells,
+  type SheetCell,
+  type Workbook,
+} from "./sheet.ts";
 
 /** Whether a row of cells holds an amount or a date, no total, and nothing that the file had in this row. */
 const isNewEntry = (cells: readonly SheetCell[], row: number, moves: readonly SheetMove[]) =>
@@ -43,20 +50,24 @@ function withColumnFormulas(
 }
 
 /**
+ * Computes a workbook after an edit of one sheet, with what follows from it in other rows.
+ *
  * People add an entry to a table by writing it right below. Spreadsheet programs then take the row into the
  * table: else what adds up the table would leave it out, and nobody would see that. So do lists with a total below.
  * `before` are the cells of the sheet before the edit.
  */
-export function growTables(
-  computed: ComputedWorkbook,
+export function computeEdited(
+  edited: Workbook,
   index: number,
   before: Grid,
+  earlier: ComputedWorkbook,
 ): ComputedWorkbook {
-  const { names, loadedName } = computed.workbook[index] ?? {};
+  const { names, loadedName } = edited[index] ?? {};
   const tables = names?.tables.filter(
     ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
   );
-  const joined = joinBesideEmptied(computed, index, before);
+  // A long cash book takes its time: its balances are calculated once, when they are joined.
+  const joined = computeWorkbook(joinBesideEmptied(edited, index, before), earlier);
   const withTables = (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
     const [from, to] = table.ref.split(":").map(parseCellAddress);

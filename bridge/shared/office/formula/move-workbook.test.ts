@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sheetOf, textsOf } from "../test-support/sheets.ts";
-import { growTables } from "./grow-tables.ts";
+import { computeEdited } from "./grow-tables.ts";
 import { moveWorkbook } from "./move-workbook.ts";
-import { type ComputedWorkbook, computeWorkbook, openWorkbook } from "./recalculate.ts";
+import { type ComputedWorkbook, openWorkbook } from "./recalculate.ts";
 import { placeCells } from "./sheet.ts";
 import { valueToText } from "./values.ts";
 
@@ -162,8 +162,7 @@ test("the next month begins with the last balance of a month, whatever happens t
     const texts = ["5", `=B${row}+A${row + 1}`];
     const cells = texts.map((text, col) => ({ row, col, cell: { text } }));
     const typed = { ...may, grid: placeCells(may.grid, cells) };
-    const edited = computeWorkbook(inserted.workbook.with(0, typed), inserted);
-    return growTables(edited, 0, may.grid);
+    return computeEdited(inserted.workbook.with(0, typed), 0, may.grid, inserted);
   };
   const added = addReceipt(openWorkbook(months), 4);
   expect(firsts(added)).toEqual(["=May!B5", "=May!$B$5", "=May!B5"]);
@@ -189,6 +188,7 @@ test("the next month begins with the last balance of a month, whatever happens t
       })),
     );
   const both = placeCells(months[0]!.grid, account);
-  const pasted = openWorkbook(months.with(0, { ...months[0]!, grid: both }));
-  expect(firsts(growTables(pasted, 0, months[0]!.grid))[0]).toBe("=May!B4");
+  const pasted = months.with(0, { ...months[0]!, grid: both });
+  const known = openWorkbook(months);
+  expect(firsts(computeEdited(pasted, 0, months[0]!.grid, known))[0]).toBe("=May!B4");
 });

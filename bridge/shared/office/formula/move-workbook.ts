@@ -154,35 +154,30 @@ function joinBesideDeleted(
 ): ComputedWorkbook {
   const sheet = computed.workbook[index];
   if (!sheet || axis !== "row" || count !== -1) return computed;
-  const carried = carryWithoutRow(computed, index, at);
+  const carried = carryWithoutRow(computed.workbook, index, at);
   const cells = withoutRow(sheet.grid, at);
-  if (cells.length === 0) return carried;
-  const joined = { ...sheet, grid: placeCells(sheet.grid, cells) };
-  return computeWorkbook(carried.workbook.with(index, joined), carried);
+  if (cells.length === 0 && carried === computed.workbook) return computed;
+  const { grid } = carried[index]!;
+  const joined = carried.with(index, { ...sheet, grid: placeCells(grid, cells) });
+  return computeWorkbook(joined, computed);
 }
 
 /** An entry that was emptied is gone like a deleted one. `before` are the cells of the sheet before the edit. */
-export function joinBesideEmptied(
-  computed: ComputedWorkbook,
-  index: number,
-  before: Grid,
-): ComputedWorkbook {
-  const rest = computed.workbook[index]?.grid ?? [];
+export function joinBesideEmptied(workbook: Workbook, index: number, before: Grid): Workbook {
+  const rest = workbook[index]?.grid ?? [];
   const emptied = findEmptied(rest, before);
-  if (emptied.length === 0) return computed;
-  const withGrid = (workbook: Workbook, grid: Grid) =>
-    workbook.with(index, { ...workbook[index]!, grid });
-  const returned = withGrid(computed.workbook, placeCells(rest, emptied));
+  if (emptied.length === 0) return workbook;
+  const withGrid = (edited: Workbook, grid: Grid) =>
+    edited.with(index, { ...edited[index]!, grid });
+  const returned = withGrid(workbook, placeCells(rest, emptied));
   const last = emptied.findLast((at) => isLastBalance(before, at));
-  const { workbook } = last
-    ? carryWithoutRow(computeWorkbook(returned, computed), index, last.row, rest)
-    : { workbook: returned };
+  const carried = last ? carryWithoutRow(returned, index, last.row, rest) : returned;
   const rows = Map.groupBy(emptied, ({ row }) => row);
   const grid = [...rows].reduce((current, [row, cells]) => {
     const gone = cells.map((at) => ({ ...at, cell: cellAt(rest, at) }));
     return placeCells(current, [...withoutRow(current, row), ...gone]);
-  }, workbook[index]!.grid);
-  return computeWorkbook(withGrid(workbook, grid), computed);
+  }, carried[index]!.grid);
+  return withGrid(carried, grid);
 }
 
 /**

@@ -13,7 +13,7 @@ import {
   joinBalances,
   withNewBalances,
 } from "#bridge/shared/office/formula/column-formulas.ts";
-import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
+import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import {
@@ -23,11 +23,7 @@ import {
   moveSpan,
   type Span,
 } from "#bridge/shared/office/formula/moves.ts";
-import {
-  type ComputedWorkbook,
-  computeWorkbook,
-  openWorkbook,
-} from "#bridge/shared/office/formula/recalculate.ts";
+import { type ComputedWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   type Reference,
   rewriteReferences,
@@ -389,8 +385,8 @@ function withGrid({ workbook, values }: ComputedWorkbook, index: number, grid: G
   const edited = workbook.map((sheet, position) =>
     position === index ? { ...sheet, grid } : sheet,
   );
-  const computed = computeWorkbook(edited, { workbook, values });
-  return showDecimals(values, growTables(computed, index, workbook[index]?.grid ?? []));
+  const before = workbook[index]?.grid ?? [];
+  return showDecimals(values, computeEdited(edited, index, before, { workbook, values }));
 }
 
 function changeCell(

@@ -447,6 +447,58 @@ describe("the cash books of two months", () => {
   });
 });
 
+test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]>([
+  [
+    "running numbers go on when a receipt is written over another",
+    [["1"], ["=A1+1"], ["=A2+1"], ["=A3+1"]],
+    (session) => {
+      session.select({ row: 1, col: 0 });
+      clearSelection(session);
+      session.setText({ row: 1, col: 0 }, "2");
+    },
+    [1, 2, 3, 4],
+  ],
+  [
+    "the current balance above the newest receipt is right when that is emptied",
+    [["=A3"], ["Balance"], ["=B3+A4", "1"], ["=B4+A5", "2"], ["5"]],
+    (session) => {
+      session.select({ row: 2, col: 0 }, { row: 2, col: 1 });
+      clearSelection(session);
+    },
+    [7, "Balance", null, 7, 5],
+  ],
+  [
+    "the next month below its heading goes on when the last receipt is deleted",
+    [["5"], ["=A1+B2", "1"], ["=A2+B3", "2"], ["June"], ["=A3"]],
+    (session) => deleteRow(session, 2),
+    [5, 6, "June", 6],
+  ],
+  [
+    "the interest is that on the last balance when a month is deleted",
+    [
+      ["", "100"],
+      ["=B1/10", "=B1+A2"],
+      ["=B2/10", "=B2+A3"],
+      ["=B3/10", "=B3+A4"],
+    ],
+    (session) => deleteRow(session, 2),
+    [null, 10, 11],
+  ],
+])("%s", (_, rows, change, expected) => {
+  const sheet = createSheet("Cash");
+  const cells = rows.flatMap((texts, row) =>
+    texts.map((text, col) => ({ row, col, cell: { text } })),
+  );
+  const session = new SpreadsheetSession({
+    initialSheets: [{ ...sheet, grid: placeCells(sheet.grid, cells) }],
+    allowFormatting: true,
+    allowMultipleSheets: true,
+    onSave: async () => undefined,
+  });
+  change(session);
+  expect(session.values.slice(0, expected.length).map(([value]) => value)).toEqual(expected);
+});
+
 test("of two rows that are inserted below a header, the total counts both", () => {
   const session = openCosts();
   addSheet(session);

@@ -14,8 +14,12 @@ import {
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
 import { constantOf, formatForUser, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { formulasOfEntry, withNewBalances } from "#bridge/shared/office/formula/column-formulas.ts";
-import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
+import {
+  countOn,
+  formulasOfEntry,
+  withNewBalances,
+} from "#bridge/shared/office/formula/column-formulas.ts";
+import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -364,8 +368,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet)),
     );
     this.#compute();
-    const computed = computeWorkbook(edited, this.#lastComputed);
-    const grown = growTables(computed, this.workbook.indexOf(active), active.grid);
+    const index = this.workbook.indexOf(active);
+    const grown = computeEdited(edited, index, active.grid, this.#lastComputed);
     const shown = show(this.#lastComputed.values, grown);
     this.#computed.set(shown.workbook, shown);
     return this.commit(shown.workbook);
@@ -380,8 +384,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     if (textToEdit(cell) === text) return;
     const typed = this.typed(cell, text, position);
     const isFigure = cell.text === "" && !isFormula(typed) && typeof constantOf(typed) === "number";
-    const formulas = isFigure ? formulasOfEntry(this.grid, position) : [];
-    this.place([{ ...position, cell: typed }, ...formulas]);
+    const entry = { ...position, cell: typed };
+    const formulas = isFigure
+      ? [...formulasOfEntry(this.grid, position), ...countOn(this.grid, this.values, entry)]
+      : [];
+    this.place([entry, ...formulas]);
   }
 
   /** Cells that were typed, pasted, filled or replaced. */
