@@ -53,8 +53,8 @@ for (const [first, end] of [
     othersOf.set(plain, (othersOf.get(plain) ?? "") + letter);
   }
 
-/** Joiners, and the vowels and long lines of Arabic. */
-const leftAway = "[\u0640\u064b-\u0655\u0670\u200b-\u200d]";
+/** Joiners, the vowels and long lines of Arabic, and the directions that stand around its signs and numbers. */
+const leftAway = "[\u061c\u0640\u064b-\u0655\u0670\u200b-\u200f]";
 const allLeftAway = new RegExp(leftAway, "g");
 
 /**
@@ -99,10 +99,11 @@ function placeIn(text: string, searchedPlace: number): number {
 
 /** The same as a pattern, for a program that itself ignores upper and lower case. */
 export function anyCasePattern(text: string): string {
+  const end = mayBeJoined.test(text) ? `${leftAway}*` : "";
   const toPattern = (letter: string) => {
     const others = othersOf.get(letter);
-    const end = mayBeJoined.test(letter) ? `${leftAway}*` : "";
-    if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : end}`;
+    if (others)
+      return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}${end}`;
     return patternOfLetter(letter) + end;
   };
   return lettersOf(anyCase(text)).map(toPattern).join("");

@@ -11,19 +11,38 @@ const classOf = (character: string): string => {
   return group ? `[${escapeRegExp(group).replaceAll("-", "\\-")}]` : patternOfLetter(character);
 };
 
-/** A number is found only as a whole: 50 is not in 1.500, nor 450,00 in 1.450,00. */
+const parts = "[.,'’٫٬]";
+/**
+ * A number is found only as a whole, in the digits of any script: 50 is not in 1.500, nor ٥٠ in ١٥٠. A blank parts
+ * thousands as well: 250 € is not in 1 250 €, but it is in "2026 250 €".
+ */
 function edgesOf(text: string): [before: string, after: string] {
-  return [/^\d/.test(text) ? "(?<!\\d[.,]?)" : "", /\d$/.test(text) ? "(?![.,]?\\d)" : ""];
+  const before = /^\p{Nd}{3}(?!\p{Nd})/u.test(text)
+    ? String.raw`(?<!(?<!\p{Nd})\p{Nd}{1,3}\p{Zs})`
+    : "";
+  const after = /(?<!\p{Nd})\p{Nd}{1,3}$/u.test(text)
+    ? String.raw`(?!\p{Zs}\p{Nd}{3}(?!\p{Nd}))`
+    : "";
+  return [
+    /^\p{Nd}/u.test(text) ? String.raw`(?<!\p{Nd}${parts}?)${before}` : "",
+    /\p{Nd}$/u.test(text) ? String.raw`(?!${parts}?\p{Nd})${after}` : "",
+  ];
 }
 
-export function looseMatcher(text: string): RegExp {
+/** Nobody sees them, so quotes lack them. Text processors write them in Arabic and Hebrew, as behind "د.ب.". */
+const directions = "[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]";
+const eachDirection = new RegExp(directions, "g");
+const withDirections = new RegExp(`${directions}*[^]`, "g");
+
+export function looseMatcher(quote: string): RegExp {
+  const text = quote.replaceAll(eachDirection, "") || quote;
   const pieces = lettersOf(text.replaceAll(/\s+/g, " "));
   // A blank at the edge is none between two lines.
   const spaceAt = (index: number) =>
     index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : "\\s+";
   const source = pieces
     .map((piece, index) => (/\s/.test(piece) ? spaceAt(index) : classOf(piece)))
-    .join("");
+    .join(`${directions}*`);
   const [before, after] = edgesOf(text);
   return new RegExp(before + source + after, "gu");
 }
@@ -36,14 +55,20 @@ const isAlike = (a: string | undefined, b: string | undefined) =>
     alike.some((each) => each.includes(a) && each.includes(b)));
 
 /**
- * The new text with the blanks, dashes and quotes of the old one wherever both say the same, so that an
- * amount keeps the blank before its currency that no line may break at.
+ * The characters of the new text, with the blanks, dashes, quotes and directions of the old one wherever both say the
+ * same, so that an amount keeps the blank before its currency that no line may break at.
  */
-export function keepLikeness(old: string, text: string): string {
+export function keepLikeness(old: string, text: string): string[] {
+  const letters = text.match(/[^]/g) ?? [];
+  const former = old.match(text.search(eachDirection) < 0 ? withDirections : /[^]/g) ?? [];
   let start = 0;
-  while (start < text.length && isAlike(old[start], text[start])) start++;
+  while (start < letters.length && isAlike(former[start]?.at(-1), letters[start])) start++;
   let end = 0;
-  const most = Math.min(old.length, text.length) - start;
-  while (end < most && isAlike(old.at(-1 - end), text.at(-1 - end))) end++;
-  return old.slice(0, start) + text.slice(start, text.length - end) + old.slice(old.length - end);
+  const most = Math.min(former.length, letters.length) - start;
+  while (end < most && isAlike(former.at(-1 - end)?.at(-1), letters.at(-1 - end))) end++;
+  return [
+    ...former.slice(0, start),
+    ...letters.slice(start, letters.length - end),
+    ...former.slice(former.length - end),
+  ];
 }

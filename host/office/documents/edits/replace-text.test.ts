@@ -35,6 +35,26 @@ test("a text is found with other blanks, dashes and quotes, which stay", () => {
   expect(result?.paragraphs[0]?.text).toBe("„Plan“ – 7\u00a0%");
 });
 
+test.each([
+  ["٥٠ د.ب.", "٦٠ د.ب.", "٥٠ د.ب.، ١٥٠ د.ب.، ١٬٢٥٠ د.ب.", "٦٠ د.ب.، ١٥٠ د.ب.، ١٬٢٥٠ د.ب."],
+  [
+    "250 €",
+    "300 €",
+    "250 €, 1\u202f250 €, 1’250 €, 2026 250 €",
+    "300 €, 1\u202f250 €, 1’250 €, 2026 300 €",
+  ],
+  ["1 250", "1 300", "1 250, 1 250 000", "1 300, 1 250 000"],
+])("%s becomes %s only where it is the whole number", (find, replace, text, expected) => {
+  const result = replaceInParagraphs([text], inPlace(find, replace));
+  expect(result?.paragraphs[0]?.text).toBe(expected);
+});
+
+test("a quote lacks the invisible directions of an Arabic text, which stay", () => {
+  const change = inPlace("رقم ٤/٢٠٢٦ بمبلغ ٥٠ د.ب. فقط", "رقم ٥/٢٠٢٦ بمبلغ ٥٠ د.ب. فقط");
+  const result = replaceInParagraphs(["رقم ٤\u200f/٢٠٢٦ بمبلغ ٥٠ د.ب.\u200f فقط"], change);
+  expect(result?.paragraphs[0]?.text).toBe("رقم ٥\u200f/٢٠٢٦ بمبلغ ٥٠ د.ب.\u200f فقط");
+});
+
 test("a letter is found in either of its forms, and keeps that of the file", () => {
   const [one, two] = ["\u09df", "\u09df".normalize()];
   const change = inPlace(`সম${two}`, `সম${two} ও বিষ${two}`);

@@ -146,7 +146,7 @@ function joinLines(old: string, lines: WrittenLine[]): WrittenLine[] {
   return joined.map((line) => {
     const runs = line.runs.map((run) => ({
       ...run,
-      text: alike.slice(at, (at += run.text.length)),
+      text: alike.slice(at, (at += run.text.length)).join(""),
     }));
     at += paragraphEnd.length;
     return { ...line, runs };
