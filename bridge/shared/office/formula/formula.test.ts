@@ -72,6 +72,7 @@ test.each(
     'TEXT(46435,"[$-1060401]d mmmm yyyy")&TEXT(46435.5,"[$-1170000]B2 dd/mm/yy hh:mm;@")':
       "11 رمضان 1448 10/09/48 12:00",
     'TEXT(46435,"[$-ar-SA,117]d mmmm yyyy")': "10 رمضان 1448",
+    'TEXT(1215,"[$-2000401]#,##0.000")&TEXT(1.5,"[$-407]0.00")': "1,215.0001.50",
     'TEXT("07","00.0")&TEXT("07","@")': "07.007",
     // What a spreadsheet program takes but this one does not, and what none takes.
     "XIRR(A1:A3,E1:E3)": "Not calculated",

@@ -34,10 +34,14 @@ const withEscapes = (code: string, locale: string) =>
     : code;
 
 /**
- * The library writes "[$€-2] #,##0" as Americans do, and a thousand euros would be one to a Hungarian. In other
- * programs the country of a currency changes no signs.
+ * The library writes "[$€-2] #,##0" as Americans do, and a thousand euros would be one to a Hungarian. "[$-2000401]0.000"
+ * would be 15٫000, which looks like thousands. In other programs the country changes no signs of a number.
  */
-const withoutCountry = (code: string) => code.replaceAll(/(\[\$[^\]-]+)-[^\]]*/g, "$1");
+const withoutCountry = (code: string) =>
+  (isNumberFormat(code) ? code.replaceAll(/\[\$-[^\]]*\]/g, "") : code).replaceAll(
+    /(\[\$[^\]-]+)-[^\]]*/g,
+    "$1",
+  );
 
 const eraFormats = (tag: string) =>
   (["long", "narrow"] as const).map((era) => {
