@@ -1,5 +1,5 @@
 import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
-import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { decimalsOf, formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { localDateFormat, userForms } from "#bridge/shared/office/local-forms.ts";
 
 export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
@@ -23,10 +23,14 @@ const kinds: Partial<Record<string, NumberFormat>> = {
   grouped: "number",
 };
 
+/** Dinars have three. */
+const mostDecimals = Math.max(2, decimalsOf(userForms.currencyFormat));
+
 /** With the signs of the cells: browsers write other ones for Austrians. */
-export function formatUpToTwoDecimals(number: number): string {
-  const rounded = Number(number.toFixed(2));
-  return formatForUser(Number.isInteger(rounded) ? "#,##0" : "#,##0.##", rounded);
+export function formatFigure(number: number): string {
+  const rounded = Number(number.toFixed(mostDecimals));
+  const decimals = Number.isInteger(rounded) ? "" : `.${"#".repeat(mostDecimals)}`;
+  return formatForUser(`#,##0${decimals}`, rounded);
 }
 
 /** What the toolbar calls a format, which may be one of the file's own. */

@@ -23,7 +23,7 @@ import { EditField } from "./edit-field.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { FormatControls } from "./format-controls.tsx";
 import { aggregate, commonFormat } from "./grid-operations.ts";
-import { formatUpToTwoDecimals } from "./number-formats.ts";
+import { formatFigure } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
 import { SheetGrid } from "./sheet-grid.tsx";
 import { SheetTabs } from "./sheet-tabs.tsx";
@@ -107,7 +107,7 @@ function SelectionFigures({ session: { grid, values, range } }: SessionProps) {
   // The sum of dates is none.
   const plainFigures = formatKind(format) === "date" ? ["COUNT", "SUM"] : ["COUNT"];
   const textOf = (label: string, figure: number) => {
-    if (!format || plainFigures.includes(label)) return formatUpToTwoDecimals(figure);
+    if (!format || plainFigures.includes(label)) return formatFigure(figure);
     const numberFormat = (label === "SUM" && formatOfSum(format)) || format;
     return shownText({ text: "", style: { numberFormat } }, figure);
   };
