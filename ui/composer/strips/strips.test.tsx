@@ -164,9 +164,9 @@ test("what would hide a part of a command shows as a sign", () => {
   );
 });
 
-test("joiners show as a sign only where they belong to no word or emoji", () => {
-  const text = "ශ්‍රී می‌خواهم ភាសា\u200bខ្មែរ 👩‍🎓 👩🏽‍🎓 ❤️‍🔥";
-  expect(revealHidden(`${text} a\u200db\u200c`)).toBe(`${text} a⟨U+200D⟩b⟨U+200C⟩`);
+test("joiners and directions show as a sign only where they belong to no text or emoji", () => {
+  const text = "ශ්‍රී می‌خواهم ភាសា\u200bខ្មែរ 👩‍🎓 👩🏽‍🎓 ❤️‍🔥 \u200fرقم (٤\u200f/٢٠٢٦)";
+  expect(revealHidden(`${text} a\u200db\u200c\u200f`)).toBe(`${text} a⟨U+200D⟩b⟨U+200C⟩⟨U+200F⟩`);
 });
 
 test("no text of what waits for approval can look like another one", async () => {

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { isRecord, parseJson } from "#bridge/shared/json.ts";
 import { longGap } from "#bridge/shared/outside-text.ts";
 import { commandLine } from "#bridge/shared/command-line.ts";
-import { breakOfLine, joinerOfWord } from "#bridge/shared/word-joiners.ts";
+import { breakOfLine, directionOfText, joinerOfWord } from "#bridge/shared/word-joiners.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
@@ -137,10 +137,10 @@ const joinerOfEmoji = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier
 
 /**
  * What is invisible, or turns the text after it round. Line feeds and tabs show as they are, and so do the
- * words of many languages, of which each other one holds a joiner.
+ * texts of many languages, of which each other word holds a joiner, or a sign for its direction.
  */
 const hidden = new RegExp(
-  String.raw`(?!${joinerOfWord}|${breakOfLine}|${joinerOfEmoji}|[\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]`,
+  String.raw`(?!${joinerOfWord}|${breakOfLine}|${directionOfText}|${joinerOfEmoji}|[\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]`,
   "gv",
 );
 
