@@ -1,6 +1,8 @@
 // The styles and rows that worksheets are composed of, in the template palette.
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { userForms } from "#bridge/shared/office/local-forms.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type {
   CellAlignment,
   CellStyle,
@@ -69,7 +71,8 @@ export function spreadsheetRowWithBorder(
 
 /**
  * Numbers stand at the right of their cells. For the rows of a table, header first, this moves their
- * headers there too, and indents the text in the column after them, which would touch them.
+ * headers there too, and indents the text in the column after them, which would touch them. In an Arabic
+ * table that column stands at their left, and its text at the right of its cells.
  */
 export function alignWithNumbers(rows: SheetRow[]): SheetRow[] {
   const hasNumbers = (rows[0]?.cells ?? []).map((_, column) =>
@@ -79,11 +82,14 @@ export function alignWithNumbers(rows: SheetRow[]): SheetRow[] {
     typeof cell.style === "object"
       ? { ...cell, style: { ...cell.style, alignment: { ...cell.style.alignment, ...alignment } } }
       : cell;
+  const isMirrored = isRightToLeft(collectOfficeText(rows[0]).join(" "));
   return rows.map((row, index) => ({
     ...row,
     cells: row.cells.map((cell, column) => {
       if (hasNumbers[column]) return index === 0 ? align(cell, { horizontal: "right" }) : cell;
-      return hasNumbers[column - 1] ? align(cell, { horizontal: "left", indent: 1 }) : cell;
+      return hasNumbers[column - 1] && !isMirrored
+        ? align(cell, { horizontal: "left", indent: 1 })
+        : cell;
     }),
   }));
 }
