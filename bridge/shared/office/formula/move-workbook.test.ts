@@ -192,3 +192,15 @@ test("the next month begins with the last balance of a month, whatever happens t
   const known = openWorkbook(months);
   expect(firsts(computeEdited(pasted, 0, months[0]!.grid, known))[0]).toBe("=May!B4");
 });
+
+test("a total counts a new first entry, though the header has years", () => {
+  const rows = [
+    ["Item", "2026"],
+    ["a", "1"],
+    ["b", "2"],
+    ["Total", "=SUM(B2:B3)"],
+  ];
+  const move = { axis: "row", at: 1, count: 1 } as const;
+  const [sheet] = moveWorkbook(openWorkbook([sheetOf(rows)]), 0, move, 0).workbook;
+  expect(sheet?.grid[4]?.[1]?.text).toBe("=SUM(B2:B4)");
+});

@@ -84,12 +84,24 @@ const entriesOfTables = ({ names, loadedName }: Pick<SheetModel, "names" | "load
     return { ...range, minRow, maxRow, hasHeader: headerRows > 0 };
   });
 
+/** Whether a total right below a list adds it up from this row on: what stands above may be a header with years. */
+const isFirstOfTotal = (grid: Grid, first: number): boolean =>
+  (grid[first - 1] ?? []).some(({ text }) => text !== "") &&
+  grid.some((cells, row) =>
+    formulasOfRow(cells).some(
+      ({ col, references }) =>
+        references.some(({ sheet, range }) => sheet === null && range.minRow === first) &&
+        isTotalAt(formulaIn(cells[col] ?? blankCell), "row", row),
+    ),
+  );
+
 /**
  * Whether the row comes right after the header of a table, whatever it and the header's row hold, or after the opening
  * balance of a cash book.
  */
 export const isFirstOfList = (sheet: SheetModel, row: number): boolean =>
   isOpeningRow(sheet.grid, row - 1, 1) ||
+  isFirstOfTotal(sheet.grid, row) ||
   entriesOfTables(sheet).some(({ minRow, hasHeader }) => hasHeader && row === minRow);
 
 /**
