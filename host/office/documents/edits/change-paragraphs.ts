@@ -11,23 +11,39 @@ export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
     ? children.map((run) => (typeof run === "string" ? { text: run } : run))
     : [{ text }];
 
+const kindsOfNumerals = [
+  /\d+/iu,
+  /[一二三四五六七八九十]+/iu,
+  /(?<!\p{L})(?:[ivxlcdm]+|\p{L})(?!\p{L})/iu,
+];
+const numerals = new RegExp(kindsOfNumerals.map(({ source }) => source).join("|"), "giu");
+
+/** What begins with the number that others see before a clause, or that a new one beside it may have. */
+function startsWithNumber(shown: string, isNew: boolean): RegExp {
+  const own = shown.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+  const kindOf = (numeral: string) => kindsOfNumerals.find((kind) => kind.test(numeral))!.source;
+  // "§ 3" is a number wherever the clause stands now, but "15." may begin a date.
+  const isPlain = /^[\p{L}\d]+[.)]?$/u.test(shown);
+  const form = isPlain && !isNew ? own : own.replaceAll(numerals, kindOf);
+  // In Markdown, each item has a plain number.
+  const plain = (!isNew && shown.match(/\d+/g)?.join("|")) || String.raw`\d+`;
+  return new RegExp(String.raw`^(?:${form}|(?:${plain})\.)\s+`, "iu");
+}
+
 /**
  * A clause gets its number from its list. One that a model writes before it as well would stand there twice, unless
- * the old text has one, too.
+ * the old text has one, too. Any other one is a part of the text, as in "15. May" or "A. Smith".
  */
 function withoutNumber(
   { text, runs, numbering }: ChangedParagraph,
   { number, ...old }: Paragraph,
+  isNew = false,
 ): WrittenRun[] {
   // A template was filled.
   if (!runs) return [{ text }];
   // Its sign was the number: "2. 15. May" goes on with a date.
   if (numbering && /^\(?\d+[.)]?$/.test(number?.shown ?? "1.")) return runs;
-  const numeral = String.raw`(?:\d+|[一二三四五六七八九十]+|(?<!\p{L})(?:[ivxlcdm]+|\p{L})(?!\p{L}))`;
-  const form = (number?.shown ?? "1.")
-    .replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
-    .replaceAll(new RegExp(numeral, "giu"), () => numeral);
-  const typed = new RegExp(String.raw`^(?:${form}|\d+\.)\s+`, "iu");
+  const typed = startsWithNumber(number?.shown ?? "1.", isNew);
   const [first, ...others] = runs.filter((run) => run.text !== "");
   const hadOne = typed.test(textOf(runsOf(old)));
   if (!number || !first || hadOne || isDate(text)) return runs;
@@ -83,7 +99,7 @@ export function createParagraph(
     children: _runs,
     ...look
   } = model ?? {};
-  const runs = withoutNumber(changed, model ?? {});
+  const runs = withoutNumber(changed, model ?? {}, true);
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

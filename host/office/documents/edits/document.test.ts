@@ -174,6 +174,15 @@ test.each([
   expect((await change(file, { find, replace })).text).toBe(expected);
 });
 
+test.each(["15. Mai: Frist", "A. Schmidt", "IV. Quartal"])(
+  "%j in the place of a numbered item stays whole",
+  async (replace) => {
+    const children = [words("Mix", false, counted), words("[open]", false, counted)];
+    const file = await generateOfficeDocument({ sections: [{ children }] });
+    expect((await change(file, { find: "[open]", replace })).text).toBe(`1. Mix\n2. ${replace}`);
+  },
+);
+
 test("a clause is known by the number that others see before it", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "# Price", "1 Monthly", "2 net", "2 gross");
   const quote = "  1. Monthly <!-- number: 2.1 -->";
