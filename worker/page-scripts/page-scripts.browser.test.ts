@@ -276,6 +276,19 @@ test.each([
   expect((await next("build-error-report")).payload).toEqual(payload);
 });
 
+test("has Vite start again for a module that was moved, and tells if that was in vain", async () => {
+  const importMoved = () =>
+    page.evaluate(`{
+      console.debug("[vite] connecting...");
+      const script = Object.assign(document.createElement("script"), { type: "module" });
+      document.body.append(Object.assign(script, { textContent: 'import "/my page.ts"' }));
+    }`);
+  await importMoved();
+  await next("morvint-page-needs-restart");
+  await importMoved();
+  expect((await next("build-error-report")).payload.message).toContain("/my page.ts");
+});
+
 test("loads a page anew that lacks a package of Vite's, and then says that the app must start again", async () => {
   const importPackage = () =>
     page.evaluate(`{

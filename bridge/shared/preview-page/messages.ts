@@ -114,6 +114,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
+  /** The server looks for a file that was moved, until it starts again. */
+  message(["morvint-page-needs-restart"], {}),
   /** What the user has entered there and no longer has, though he has not changed it himself: one entry of each list. */
   message(["morvint-page-lacks-entries"], { examples: z.array(z.string()) }),
   message(["morvint-page-has-copies"], { copies: z.array(z.object(keptCopy)) }),

@@ -1,6 +1,6 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { postToPanel } from "../panel.ts";
-import { noteFailure } from "./hot-updates.ts";
+import { isPageOfVite, noteFailure } from "./hot-updates.ts";
 
 /** What Vite's development server answers in place of a module that does not compile. */
 interface BuildError {
@@ -14,6 +14,9 @@ const appRequests = new Set(["fetch", "xmlhttprequest", "beacon"]);
 
 /** By then Vite has loaded a page anew that it had told where its packages are before it made them again. */
 const packagesMs = 2_000;
+
+/** In the storage of the session: the module for which the server was last started again. */
+const movedName = "morvint-moved";
 
 /**
  * A page whose modules do not compile stays empty. Vite's overlay shows the error only in a page
@@ -64,7 +67,14 @@ function findMissingModule(requests: PerformanceResourceTiming[]) {
     ({ responseStatus, initiatorType }) => responseStatus === 404 && initiatorType === "script",
   );
   if (!missing) return undefined;
-  const address = decodeURI(missing.name.replace(/\?.*/, "").replace(location.origin, ""));
+  const url = missing.name.replace(/\?.*/, "");
+  const address = decodeURI(url.replace(location.origin, ""));
+  const isNamedByPage = Array.from(document.scripts).some(({ src }) => src === url);
+  if (isPageOfVite() && !isNamedByPage && sessionStorage.getItem(movedName) !== address) {
+    sessionStorage.setItem(movedName, address);
+    postToPanel({ type: "morvint-page-needs-restart" });
+    return undefined;
+  }
   const message = `Failed to load ${address}. Does the file exist? If it was moved or deleted, restart the app.`;
   return { message, file: "", frame: "" };
 }

@@ -16,6 +16,7 @@ const connectMs = 1_000;
 const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS|\$RefreshReg\$)/;
 
 let isOfVite = false;
+export const isPageOfVite = (): boolean => isOfVite;
 let hasFailed = false;
 let checked = Promise.resolve();
 
