@@ -115,6 +115,12 @@ describe("documents", () => {
     );
   });
 
+  test("a star that a price has begins its note, and no list", () => {
+    const prices = "- Cake 3 €*\n- Tea 2 €\n\n* incl. VAT";
+    expect(texts(blocksOf({ markdown: prices }))).toBe("Cake 3 €*|Tea 2 €|* incl. VAT");
+    expect(texts(blocksOf({ markdown: "Cake 3 €*\n\n* a\n* b" }))).toBe("Cake 3 €*|a|b");
+  });
+
   test("numbered items are counted, and each list begins anew", async () => {
     const markdown = "1. Mix\n  - Salt\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
     const blocks = [{ type: "numbered_list", items: ["Wash up"] }];

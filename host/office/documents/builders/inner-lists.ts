@@ -36,7 +36,8 @@ export function withInnerLists(lines: string[]): string[] {
     }
     const isAfterGap = !lines[at - 1]?.trim();
     // Models often leave out the empty line between a list and what follows, which Markdown would add to the last item.
-    const lacksGap = !isAfterGap && room <= (items.at(-1)?.sign ?? -1);
+    const isEnd = !isAfterGap && !lines[at - 1]?.endsWith("\\");
+    const lacksGap = isEnd && room <= (items.at(-1)?.sign ?? -1);
     // After an empty line, only what stands below the text of an item goes on with it.
     if (isAfterGap || lacksGap) items = items.filter((item) => item.text <= room);
     const by = items.findLast((item) => item.text <= room)?.by ?? 0;

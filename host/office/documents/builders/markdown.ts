@@ -72,6 +72,20 @@ export const isDate = (line: string) =>
 const signInItem =
   /^(\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)(?:(\d+)(?=[.)]\s)|(?=[-*+]\s+[^\s*+-]))/;
 
+/** "* incl. VAT" is a note where a text has its sign, as "5 €*", and no list of a single item. */
+function isNote(lines: string[], at: number): boolean {
+  const isStarred = (line = "") => /^\s*\*\s/.test(line);
+  const besides = [
+    lines.slice(0, at).findLast((line) => line.trim()),
+    lines.slice(at + 1).find((line) => line.trim()),
+  ];
+  return (
+    isStarred(lines[at]) &&
+    !besides.some(isStarred) &&
+    lines.some((line) => /^[^*]*[^\s*\\]\*(?![*\p{L}\d])[^*]*$/u.test(line))
+  );
+}
+
 /**
  * Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all
  * the same. "28. Dezember 2026" is the date of a letter, and no list that begins with item 28.
@@ -90,6 +104,7 @@ function repairMarkdown(markdown: string): string {
     if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
     if (!isCode && isDate(line) && !isCounted(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
     if (isCode) return line;
+    if (isNote(lines, at)) return line.replace("*", String.raw`\*`);
     if (!isTableLine(line)) return line.replace(signInItem, "$1$2\\");
     const isFirst = !isTableLine(lines[at - 1]);
     const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
