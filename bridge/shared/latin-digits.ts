@@ -8,3 +8,10 @@ function toLatinDigit(digit: string): string {
 /** Keyboards of many countries type ١٢٣ or ๑๒๓ in place of 123. */
 export const withLatinDigits = (text: string): string =>
   text.replaceAll(/(?!\d)\p{Nd}/gu, toLatinDigit);
+
+/** A number in the digits that others have, as ١٤ behind ١٣. */
+export function inDigitsOf(others: string, number: string): string {
+  const [digit = "0"] = others;
+  const zero = digit.codePointAt(0)! - Number(toLatinDigit(digit));
+  return number.replaceAll(/\d/g, (each) => String.fromCodePoint(zero + Number(each)));
+}

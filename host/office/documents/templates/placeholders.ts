@@ -44,10 +44,11 @@ export const ownPlaceholder =
 
 /**
  * "Client Name" and "client_name" both mean "[Client Name]". In Turkish, "BAKİYE" is "Bakiye", and "ADI" is "Adı". The "ê"
- * of "Tên" may be one character in a letter and two in the list.
+ * of "Tên" may be one character in a letter and two in the list. Nobody sees the directions in Arabic texts.
  */
 export const nameOfPlaceholder = (text: string): string =>
   withCommas(text.normalize())
+    .replaceAll(/\p{Bidi_Control}/gu, "")
     .replaceAll(/^[[{<«]+|[\]}>»]+$/g, "")
     .replaceAll(/[\s_]+/g, " ")
     .trim()

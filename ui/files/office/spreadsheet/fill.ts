@@ -1,3 +1,4 @@
+import { inDigitsOf, withLatinDigits } from "#bridge/shared/latin-digits.ts";
 import {
   type CellPosition,
   type CellRange,
@@ -51,11 +52,10 @@ function continueCell(cell: SheetCell, step: number): SheetCell {
   const number = numberIn(cell);
   if (number === undefined) {
     // Below "Box 0", spreadsheet programs count up again.
-    const text = cell.text.replace(/(?<!\d)\d+$/, (digits) =>
-      String(BigInt(digits) + BigInt(step))
-        .replace("-", "")
-        .padStart(digits.length, "0"),
-    );
+    const text = cell.text.replace(/(?<!\p{Nd})\p{Nd}+$/u, (digits) => {
+      const next = String(BigInt(withLatinDigits(digits)) + BigInt(step)).replace("-", "");
+      return inDigitsOf(digits, next.padStart(digits.length, "0"));
+    });
     return { ...cell, text };
   }
   const kind = formatKind(formatOf(cell));
@@ -66,11 +66,12 @@ function continueCell(cell: SheetCell, step: number): SheetCell {
 /** Between the numbers at the end of texts such as "Invoice 2026/009" and "Invoice 2026/010". */
 function distanceBetween(sources: SheetCell[]): number | undefined {
   const ends = sources.map((cell) =>
-    isFormula(cell) ? null : /^(.*?)(?<!\d)(\d+)$/s.exec(cell.text),
+    isFormula(cell) ? null : /^(.*?)(?<!\p{Nd})(\p{Nd}+)$/su.exec(cell.text),
   );
   const [first, last] = [ends[0], ends.at(-1)];
   if (!first || !last || ends.some((end) => end?.[1] !== first[1])) return undefined;
-  const distance = Number(BigInt(last[2]!) - BigInt(first[2]!)) / (sources.length - 1);
+  const [from = 0n, to = 0n] = [first, last].map((end) => BigInt(withLatinDigits(end[2]!)));
+  const distance = Number(to - from) / (sources.length - 1);
   return Number.isInteger(distance) ? distance : undefined;
 }
 
