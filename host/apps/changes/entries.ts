@@ -40,6 +40,8 @@ export interface EntryChange {
   isMoved?: true;
   /** The change has brought a conflict: what resolves that goes with those commits, too. */
   isConflict?: true;
+  /** That of the project at that time. Older records lack it. */
+  folder?: string;
 }
 
 type Entry = [path: string, status: Stats];

@@ -382,7 +382,8 @@ async function storeChanges(
     folder,
     changes.flatMap(({ before }) => before?.id || []),
   );
-  if (changes.length > 0) await store(file, { changes });
+  const located = changes.map((change) => ({ ...change, folder }));
+  if (changes.length > 0) await store(file, { changes: located });
   else await rm(file, { force: true });
 }
 

@@ -34,6 +34,8 @@ interface Undoable {
   source?: string | null;
   /** Files that a command has changed by a pull, a merge or a checkout: their commits stay, too. */
   moved?: string[];
+  /** Changes in a folder that the project has had before. */
+  elsewhere?: EntryChange[];
 }
 
 /** Returns null when it is not known what the answer has changed. */
@@ -86,6 +88,20 @@ export async function findChangesOfUndo(path: string, undone: UndoneTurn): Promi
       ? await changesBetween(path, filesBefore, filesAfter)
       : record && (await readRecord(record));
   return { changes: changes || [], commit: revertCommit };
+}
+
+/**
+ * Of a chat project, whose files stay where they are when the user chooses another folder for it: there, a file of the
+ * same name is not the answer's. If the former folder is gone, it was moved.
+ */
+export function separateElsewhere(path: string, undoable: Undoable): Undoable {
+  const isElsewhere = ({ folder = path }: EntryChange) => folder !== path && existsSync(folder);
+  const { changes } = undoable;
+  return {
+    ...undoable,
+    changes: changes.filter((change) => !isElsewhere(change)),
+    elsewhere: changes.filter(isElsewhere),
+  };
 }
 
 /**
@@ -142,7 +158,7 @@ export interface FileChoices {
 export async function takeBackFiles(
   path: string,
   { appId, overwrite, leavesDoubtful }: FileChoices & { appId: number },
-  { changes, commit, source, moved = [] }: Undoable,
+  { changes, commit, source, moved = [], elsewhere = [] }: Undoable,
   record?: string,
 ) {
   const reversal = await planTakingBack(path, {
@@ -223,6 +239,9 @@ export async function takeBackFiles(
     describeStaying("saved by another program meanwhile, or another user's", busy),
     describeStaying("you have restored another version since", restored),
     describeStaying("they came from another folder or branch, or with commits of others", moved),
+    describeStaying(`they are in ${elsewhere[0]?.folder}`, [
+      ...new Set(elsewhere.map((change) => change.path)),
+    ]),
     await describeStore(),
   ];
   return { files, busy, notes, revertCommit };

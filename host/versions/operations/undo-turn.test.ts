@@ -698,6 +698,29 @@ test("an undo brings back the documents of a chat project, which has no versions
   expect(readFileSync(log, "utf8")).not.toContain("[error]");
 });
 
+test("an undo leaves the files of another folder that a chat project has by now", async () => {
+  const { app, read, undo, redo, agentWrites } = await setUp({ "list.md": "old" });
+  updateApp(app.id, { type: "chat", directory: app.folder });
+  rmSync(join(app.folder, ".git"), { recursive: true });
+  await agentWrites("list.md", "new");
+  const other = mkdtempSync(join(tmpdir(), "other-"));
+  onTestFinished(() => rmSync(other, { recursive: true }));
+  writeFileSync(join(other, "list.md"), "private");
+  updateApp(app.id, { directory: other });
+  expect((await undo()).message).toBe(
+    `These files stay as they are: list.md (they are in ${app.folder})`,
+  );
+  expect([read("list.md"), readFileSync(join(other, "list.md"), "utf8")]).toEqual([
+    "new",
+    "private",
+  ]);
+
+  updateApp(app.id, { directory: app.folder });
+  await redo();
+  await undo();
+  expect(read("list.md")).toBe("old");
+});
+
 test("an undo during a merge leaves alone what the merge has staged", async () => {
   const { app, read, status, undo, agentWrites } = await setUp();
   app.git("checkout", "--quiet", "-b", "theirs");

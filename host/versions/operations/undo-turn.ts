@@ -33,6 +33,7 @@ import {
   findChangesOfAnswer,
   findChangesOfUndo,
   findReplacedFiles,
+  separateElsewhere,
   takeBackFiles,
 } from "./turn-files.ts";
 import {
@@ -161,10 +162,14 @@ async function changeFilesAndChat(path: string, request: TurnChange) {
   return { ...end, turn: removeTurn({ chatId, firstMessageId, record, revertCommit }) };
 }
 
-const findUndoable = (path: string, request: TurnRequest) =>
-  request.messageId === undefined
-    ? findChangesOfUndo(path, requireUndoneTurn(request.chatId))
-    : findChangesOfAnswer(path, findAnswer(request));
+async function findUndoable(path: string, request: TurnRequest) {
+  const undoable =
+    request.messageId === undefined
+      ? await findChangesOfUndo(path, requireUndoneTurn(request.chatId))
+      : await findChangesOfAnswer(path, findAnswer(request));
+  const isMovable = loadApp(request.appId).type === "chat";
+  return undoable && isMovable ? separateElsewhere(path, undoable) : undoable;
+}
 
 function requireChatOfApp({ appId, chatId }: TurnRequest): void {
   if (findChatAppId(chatId) !== appId) throw validationError("Chat does not belong to this app");
