@@ -102,12 +102,14 @@ function RenameOptions({ app, name, isRenaming, onChoose }: RenameOptionsProps) 
   const folderName = slugifyAppName(name);
   const { data: freeName, isLoading } = useAppFolderNamePreview(name.trim(), app.id);
   const isTaken = freeName !== undefined && freeName !== folderName;
+  // The user's other programs know that folder by its name.
+  const { isUsedInPlace = false } = app;
   return (
     <div className="flex flex-col gap-2">
       <OptionButton
         icon={<FolderPen />}
         title={t("navigation.appDetails.renameAppFolder")}
-        isRecommended
+        isRecommended={!isUsedInPlace}
         disabled={isRenaming || isLoading || isTaken}
         onClick={() => void onChoose(folderName)}
       >
@@ -118,6 +120,7 @@ function RenameOptions({ app, name, isRenaming, onChoose }: RenameOptionsProps) 
       <OptionButton
         icon={<Pencil />}
         title={t("navigation.appDetails.renameAppOnly")}
+        isRecommended={isUsedInPlace}
         disabled={isRenaming}
         onClick={() => void onChoose(app.path)}
       >
