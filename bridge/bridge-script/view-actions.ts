@@ -41,10 +41,10 @@ function requireDropdown(index: number): HTMLSelectElement {
 
 /**
  * A click on one of these only changes a form. Whatever else there is may send something: a switch is saved at
- * once, as one that makes something public.
+ * once, as one that makes something public, and a time that nobody can write is booked.
  */
 const sendsNothing =
-  "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [role=switch])";
+  "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [role=switch], [readonly])";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
@@ -57,6 +57,8 @@ function addressOfSearch(element: HTMLElement | null, searchForm: string): strin
   if (!form?.matches(searchForm) || element?.matches("[formaction], [formmethod]"))
     return undefined;
   const button = element?.matches(sendsForm) ? element : null;
+  // A second one does something with what is found, such as delete it.
+  if (button && button !== form.querySelector(sendsForm)) return undefined;
   const url = new URL(form.getAttribute("action") ?? "", form.baseURI);
   url.search = "";
   for (const [name, value] of new FormData(form, button))

@@ -361,9 +361,9 @@ export class BrowserAutomation {
         "The page has changed while the user was asked, so nothing was done. Read it again.",
       );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
-    const isFree = !maySend || sent || (page && mayTryOut(page, call));
+    const isFree = opensPage.has(name) || sent || (page && mayTryOut(page, call));
     const findAnswer =
-      (maySend || opensPage.has(name)) &&
+      (maySend || opensPage.has(name) || noticedByPage.test(name)) &&
       (await askBeforeForms(currentPage.get(), name, args, isFree ? undefined : beforeSubmission));
     const { operation, args: input } = step;
     const execute = async () => {
@@ -471,7 +471,7 @@ const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=s
 const getForm = "form:is([method=get i], [action]:not([method], [action^='javascript:' i]))";
 
 /** One that leads to no other page waits for a script. One that orders something has other fields. */
-const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has([type=search], [name=q], [name=query], [name=search], [name=s])):not(:has([type=password]))`;
+const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has(:is([type=search], [name=q], [name=query], [name=search], [name=s]):not([type=hidden]))):not(:has([type=password], [type=email]))`;
 
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
@@ -545,6 +545,9 @@ async function askBeforeForms(
 
 /** A page that one of these has opened may send a form by itself, as sign-ins do that lead on. */
 const opensPage = new Set("go_to_url open_tab search_google go_back".split(" "));
+
+/** They need no approval, but a script may send a form then: "No" to "Keep your booking?" cancels it. */
+const noticedByPage = /^(answer_dialog|scroll_.*|(previous|next)_page)$/;
 
 /** The operations that do nothing with the page that is open. */
 const leavesPage = new Set([...opensPage, "switch_tab", "close_tab", "done"]);

@@ -551,8 +551,8 @@ describe("the agent's tool", () => {
       <form method="get"><select onchange="form.submit()"><option>Newest<option>Cheapest</select></form>
       <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
       <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
-      <form action="search"><input type="search" name="q" value="red tea"><button>Search</button></form>
-      <button id="bid">Bid</button>
+      <form action="search"><input type="search" name="q" value="red tea"><button>Search</button><button>Delete</button></form>
+      <button id="bid">Bid</button> <input readonly value="Book 10:30">
       <script>setInterval(() => (bid.textContent = "Bid " + Date.now()), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -604,7 +604,9 @@ describe("the agent's tool", () => {
     await turn.run("go_to_url", { url: site("letter") });
     await turn.run("read_page");
     answers.push("approved");
-    expect(await turn.run("click_element", { index: 12 })).toContain("has changed while");
+    expect(await turn.run("click_element", { index: 13 })).toContain("has changed while");
+    for (const index of [12, 14])
+      expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     const found = { url: site("search?q=red+tea") };
     expect(await turn.result("click_element", { index: 11 })).toEqual(found);
     turn.window.destroy();
@@ -636,6 +638,14 @@ describe("the agent's tool", () => {
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
     expect(await turn.run("cache_content")).toContain("Sent");
     expect(asked).toHaveLength(5);
+
+    const booking = `<form method="post" action="sent" id="cancel"></form>
+      <script>confirm("Keep your booking?") || cancel.submit()</script>`;
+    server.script(/GET .*booking/, () => new Response(booking, { headers }));
+    Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
+    const opened = await turn.run("go_to_url", { url: site("booking") });
+    expect(opened).toContain("Keep your booking?");
+    expect(await turn.run("answer_dialog", { accept: false })).toContain("BLOCKED");
     expect(sent).toHaveBeenCalledOnce();
     turn.window.destroy();
   });
