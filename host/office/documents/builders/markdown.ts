@@ -75,12 +75,12 @@ const signInItem =
 /** "* incl. VAT" is a note where a text has its sign, as "5 €*", and no list of a single item. */
 function isNote(lines: string[], at: number): boolean {
   const isStarred = (line = "") => /^\s*\*\s/.test(line);
+  if (!isStarred(lines[at])) return false;
   const besides = [
     lines.slice(0, at).findLast((line) => line.trim()),
     lines.slice(at + 1).find((line) => line.trim()),
   ];
   return (
-    isStarred(lines[at]) &&
     !besides.some(isStarred) &&
     lines.some((line) => /^[^*]*[^\s*\\]\*(?![*\p{L}\d])[^*]*$/u.test(line))
   );
