@@ -14,19 +14,19 @@ const rules = [
   {
     category: "external_communication",
     flag: "blockExternalCommunication",
-    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])send|^submit_to_website$/,
+    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])(?:send|reply|publish(?!e))|^submit_to_website$/,
     args: (text: string) => text.includes("webhook"),
   },
   {
     category: "git_push",
     flag: "blockGitPush",
-    name: /^git_push$|push_remote|push_branch/,
+    name: /^git_push$|push_(?:remote|branch|files)/,
     args: pushesToGit,
   },
   {
     category: "financial_spend",
     flag: "blockFinancialSpend",
-    name: /charge|payment|purchase|^submit_to_website$/,
+    name: /charge|payment|purchase|(?<![a-z])(?:pay|buy|refund)(?![a-z])|^submit_to_website$/,
     args: (text: string) => text.includes("paid_api"),
   },
   {
