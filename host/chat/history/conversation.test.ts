@@ -279,6 +279,9 @@ test("a transcript that must be short keeps the last summary, and what stands be
   expect(formatTranscript([...long, assistant(`Sold${"b".repeat(5000)}`)], 280)).toMatch(
     /Built the shop.*Soldb+\n\[\d+ characters/s,
   );
+  const short = [user("One"), assistant("The total of all invoices is 970 euros."), user("Two")];
+  const lists = ["a", "b", "c"].map((letter) => assistant(letter.repeat(9000)));
+  expect(formatTranscript([...short, ...lists], 3000)).toMatch(/970 euros.*left out.*>ccc/s);
   // A Chinese character has about one token, as four letters do.
   const mixed = [user("问".repeat(9000)), assistant("a".repeat(90_000)), assistant("Ready.")];
   expect(countTokens(formatTranscript(mixed, 3000))).toBeLessThan(3100);

@@ -29,7 +29,8 @@ type TranscriptMessage = Pick<MessageRow, "role" | "content"> &
  * A chat for a model that summarises it: all that the user wrote, and the answers without the texts
  * of files. When this has more than `maxTokens`, a text that takes more than half of them loses its middle.
  * Then the oldest answers are left out, but for the summary of what came before, and the longest texts are
- * cut. The newest answer tells where the work stands.
+ * cut. Short answers go last: they take hardly any room, and may hold what was decided. The newest answer tells where
+ * the work stands.
  */
 export function formatTranscript(
   messages: readonly TranscriptMessage[],
@@ -48,7 +49,9 @@ export function formatTranscript(
       !messages[index].isCompactionSummary &&
       texts[index]!.length > leftOut.length,
   );
-  for (const index of answers.slice(0, -1)) {
+  const earlier = answers.slice(0, -1);
+  const isShort = (index: number) => sizes[index]! < maxTokens / 100;
+  for (const index of [...earlier.filter((one) => !isShort(one)), ...earlier.filter(isShort)]) {
     if (!isTooLong || size <= maxTokens) break;
     size -= sizes[index]!;
     texts[index] = leftOut;
