@@ -142,6 +142,17 @@ test.each(["DROP TABLE drafts", "ALTER TABLE drafts DROP body"])(
   },
 );
 
+test("does not convert what somebody has converted since the preview", async () => {
+  const convert = "ALTER TABLE notes ALTER id TYPE bigint USING id * 100";
+  const app = await addApp((await withNotedChanges([convert])).join(";"));
+  const preview = await app.preview();
+  await neon.query(app.production.id, convert);
+  await expect(app.migrate(preview)).rejects.toThrow(
+    '"id" of "notes" was integer, and is no longer',
+  );
+  expect(await app.rows()).toEqual([{ id: "100", body: null }]);
+});
+
 test("customers go on reading while a migration waits for a busy table", async () => {
   const app = await addApp("ALTER TABLE notes ADD title text");
   const preview = await app.preview();

@@ -92,7 +92,9 @@ async function readEffects(
     const found = row && effect.read(row);
     if (!found) continue;
     effects.push(found);
-    if (effect.guard && found.kind === "drops" && found.rows === 0) guards.push(effect.guard);
+    // Of a loss that he was told of, the user knows.
+    const isExpected = found.kind === "drops" && found.rows > 0;
+    if (effect.guard && !isExpected) guards.push(effect.guard);
   }
   return { effects, guards };
 }

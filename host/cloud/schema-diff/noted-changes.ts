@@ -923,7 +923,7 @@ const describeChanged = (names: string[]) =>
 const describeStatement = (
   sql: string,
   before = "A migration does not repeat this statement, which has changed rows of development:",
-  after = "If the rows of production need it too, run it there after the migration, but before you publish the new code: it would also change the rows that this saves.",
+  after = "If the rows of production need it too, and you have not run it there yet, do so after the migration, but before you publish the new code: it would also change the rows that this saves.",
 ) => [before, sql, after].join("\n");
 
 const describeCounter = (sql: string) =>

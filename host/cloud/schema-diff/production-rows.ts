@@ -4,7 +4,7 @@ import type { Column, CompositeType, Domain, ForeignKey, Table, Uniqueness } fro
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { KnownConversion, NotedChanges } from "./noted-changes.ts";
 import type { Renames } from "./renames.ts";
-import { type EffectQuery, refuseRows, type RowCheck } from "./statement.ts";
+import { type EffectQuery, refuseRows, requireType, type RowCheck } from "./statement.ts";
 
 /** Writes queries that find what in production stands against a change, before anything changes. */
 export class ProductionRows {
@@ -194,6 +194,10 @@ export class ProductionRows {
     const isKnown = known !== undefined && !known.isDoubtful;
     return {
       ...this.#compare(old, next, value, isKnown),
+      // Types of the user's own may get another name, and hold no amounts.
+      guard: old.type.includes(".")
+        ? undefined
+        : requireType(this.tableNow(old.table), column, old.type),
       explainFailure: known?.value
         ? (reason) =>
             `Column ${nameOf(next)} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.${this.#describePreparation(next)}`

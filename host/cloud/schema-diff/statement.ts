@@ -18,7 +18,7 @@ export interface EffectQuery {
   read(row: Record<string, unknown>): RowEffect | undefined;
   /** Without it, a failure is of no interest. */
   explainFailure?: (reason: string) => string;
-  /** Fails if there is something to lose by now. To be run first where there was nothing. */
+  /** Fails if production has changed since, so that the effect would be another one. To be run first. */
   guard?: string;
 }
 
@@ -46,6 +46,18 @@ export function refuseRows(table: string, condition: string, message: string): s
   return `DO ${quoteLiteral(`BEGIN
   LOCK TABLE ${table};
   IF EXISTS (SELECT FROM ${table} WHERE ${condition}) THEN
+    RAISE EXCEPTION USING MESSAGE = ${quoteLiteral(message)};
+  END IF;
+END`)}`;
+}
+
+/** Somebody may convert a column between the preview and the migration, which would multiply an amount twice. */
+export function requireType(table: string, column: string, type: string): string {
+  const message = `${column} of ${table.replace('"public".', "")} was ${type}, and is no longer`;
+  return `DO ${quoteLiteral(`BEGIN
+  IF NOT EXISTS (SELECT FROM pg_attribute WHERE attrelid = to_regclass(${quoteLiteral(table)})
+    AND format('"%s"', replace(attname, '"', '""')) = ${quoteLiteral(column)}
+    AND format_type(atttypid, atttypmod) = ${quoteLiteral(type)}) THEN
     RAISE EXCEPTION USING MESSAGE = ${quoteLiteral(message)};
   END IF;
 END`)}`;
