@@ -42,10 +42,12 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
     [store, source, appId],
   );
 
+  const readFiles = () =>
+    queryClient.refetchQueries({ queryKey: queryKeys.uncommittedFiles.byApp({ appId }) });
   const close = () => store.set(closeCommitDialogAtom, request);
   const finish = async () => {
     // Until then these files would still be offered.
-    await queryClient.refetchQueries({ queryKey: queryKeys.uncommittedFiles.byApp({ appId }) });
+    await readFiles();
     close();
     store.set(leaveStagedDiffAtom, appId);
     screenshots.requestCapture(appId, "commit");
@@ -77,7 +79,11 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
     message,
     isCommitting: commit.isPending,
     isDiscarding: discard.isPending,
-    open: () => store.set(commitDialogRequestAtom, request),
+    open() {
+      store.set(commitDialogRequestAtom, request);
+      // Only what is shown is committed, and another editor may have changed more since the last look.
+      void readFiles();
+    },
     /** What was typed is needed again if a commit fails. */
     close: () => (commit.isPending ? store.set(commitDialogRequestAtom, null) : close()),
     setMessage: (text: string) => store.set(setCommitDraftAtom, appId, text),
