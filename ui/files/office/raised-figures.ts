@@ -7,7 +7,8 @@ import { raiseText } from "#bridge/shared/office/raised-text.ts";
  */
 export function raiseFigures(text: string, page: Document): string {
   let raisedText = text;
-  for (const sign of page.querySelectorAll("sup")) {
+  for (const sign of page.querySelectorAll("sup, [style*=super]")) {
+    if (!page.contains(sign)) continue;
     const before = page.createRange();
     before.setStart(page.body, 0);
     before.setEndBefore(sign);

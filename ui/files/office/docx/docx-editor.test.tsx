@@ -387,6 +387,24 @@ test("a footnote goes with its sentence, also back, and to another document as a
   await expect.poll(() => written).toEqual(textsOf(` Pets.${two}`, `Term. Rent.${one}`));
 });
 
+test("who copies all that is shown gets the words of the notes, too", async () => {
+  const host = new TestHost();
+  const sign = noteSignOf("footnote", "1");
+  const data = {
+    ...documentOf({ paragraph: { sourceId: "1", text: `Rent.${sign}` } }),
+    margins: [{ sign, children: [{ paragraph: { text: "Without heating." } }] }],
+  };
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  await renderWithToasts(() => <DocxEditor appId={15} filePath="notes.docx" />);
+  await expect.element(page.getByText("Rent.")).toBeVisible();
+  const area = document.querySelector<HTMLElement>("[data-area]")!;
+  getSelection()?.selectAllChildren(document.body);
+  document.body.dispatchEvent(new ClipboardEvent("copy", { bubbles: true }));
+  expect(area.innerText).toBe("Rent. [Without heating.]");
+  await expect.poll(() => area.innerText).toBe("Rent.");
+});
+
 test("a pasted line keeps its bold words and raised figures, and is taken back also when it was the first edit", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();
@@ -402,9 +420,9 @@ test("a pasted line keeps its bold words and raised figures, and is taken back a
   await page.getByText("Between").click();
   await userEvent.keyboard("{End}");
   const clipboardData = new DataTransfer();
-  clipboardData.setData("text/plain", "the Tenant of 16501 and");
+  clipboardData.setData("text/plain", "the Tenant of 16501 and 17002");
   const html =
-    "<p>\n<span>the </span><b style='color:red'>Tenant</b>\nof 1650<sup>1</sup> and</p>\n";
+    "<p>\n<span>the </span><b style='color:red'>Tenant</b>\nof 1650<sup>1</sup> and 1700<span style='vertical-align:super'>2</span></p>\n";
   clipboardData.setData("text/html", html);
   const paste = () =>
     document.activeElement?.dispatchEvent(
@@ -419,7 +437,7 @@ test("a pasted line keeps its bold words and raised figures, and is taken back a
   const children = [
     { text: "Between the " },
     { text: "Tenant", bold: true },
-    { text: " of 1650¹ and" },
+    { text: " of 1650¹ and 1700²" },
   ];
   await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
 });

@@ -34,7 +34,7 @@ import { leaveWithArrow, placeCaret } from "./area-content.ts";
 import { BlockView } from "./block-view.tsx";
 import { countNotesAbove, itemNumbersOf, outlineOf, statisticsOf } from "./blocks.ts";
 import { DocumentControls } from "./document-controls.tsx";
-import { runEditingCommand } from "./editable-area.tsx";
+import { copyAcrossAreas, runEditingCommand } from "./editable-area.tsx";
 import { markSelectedNotes } from "./note-signs.ts";
 import { DocumentSession, holdsArea, withTypedText } from "./session.ts";
 
@@ -150,6 +150,13 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     document.addEventListener("selectionchange", listener);
     return () => document.removeEventListener("selectionchange", listener);
   }, []);
+
+  useEffect(() => {
+    const listener = (event: Event) =>
+      article.current && copyAcrossAreas(event, article.current, session);
+    document.addEventListener("copy", listener);
+    return () => document.removeEventListener("copy", listener);
+  }, [session]);
 
   function handleKey(event: KeyboardEvent) {
     if (!(event.ctrlKey || event.metaKey) || event.getModifierState("AltGraph")) return;

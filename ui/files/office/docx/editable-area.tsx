@@ -52,8 +52,9 @@ function copyText(event: ClipboardEvent, session: DocumentSession): void {
   const { currentTarget: area, clipboardData, type } = event;
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return;
-  event.preventDefault();
   const range = selection.getRangeAt(0);
+  if (!area.contains(range.commonAncestorContainer)) return;
+  event.preventDefault();
   let content: Element = document.createElement("div");
   content.append(range.cloneContents());
   // Bold and the like may begin before the selection.
@@ -82,6 +83,27 @@ function copyText(event: ClipboardEvent, session: DocumentSession): void {
   runEditingCommand("delete");
   area.removeEventListener("input", hide);
   area.dispatchEvent(new InputEvent("input", { inputType: "deleteByCut", bubbles: true }));
+}
+
+/**
+ * A selection that begins outside of an area may go over several paragraphs, or the whole window. The browser copies it
+ * with its looks and tables, and for that moment each note is a part of the text.
+ */
+export function copyAcrossAreas(event: Event, page: Element, session: DocumentSession): void {
+  const selection = getSelection();
+  if (event.defaultPrevented || !selection?.rangeCount) return;
+  const range = selection.getRangeAt(0);
+  for (const sign of page.querySelectorAll<HTMLElement>("[data-note]")) {
+    if (!range.intersectsNode(sign)) continue;
+    const note = session.readNote(sign.dataset.note ?? "");
+    const words = document.createTextNode(note && ` [${note}]`);
+    sign.before(words);
+    sign.hidden = true;
+    setTimeout(() => {
+      words.remove();
+      sign.hidden = false;
+    });
+  }
 }
 
 interface EditableAreaProps extends ComponentProps<"div"> {

@@ -192,7 +192,7 @@ export class DocumentSession extends EditSession<DocumentState> {
   noteTyping(areaId: string, { inputType = "", data = "" }: Partial<InputEvent> = {}): void {
     // What is pasted comes as a longer text.
     const isLetter = inputType === "insertText" && data?.length === 1;
-    const isTyping = isLetter || /^(insertCompositionText|delete\w+)$/.test(inputType);
+    const isTyping = isLetter || /^(insertCompositionText|delete(?!ByCut)\w+)$/.test(inputType);
     const typing = isTyping ? `${inputType} ${areaId}` : undefined;
     const { typing: earlier, after, before } = this.present;
     const isSamePlace = JSON.stringify(after) === JSON.stringify(this.#caret);

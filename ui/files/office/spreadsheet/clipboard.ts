@@ -56,7 +56,7 @@ async function readCopiedPage(): Promise<string> {
 export async function readClipboard(): Promise<string> {
   const text = await navigator.clipboard.readText().catch(() => "");
   const html = await readCopiedPage().catch(() => "");
-  return html.includes("<sup")
+  return html.includes("sup")
     ? raiseFigures(text, new DOMParser().parseFromString(html, "text/html"))
     : text;
 }
