@@ -40,6 +40,8 @@ interface ViewContext {
 /** What a page may send, and the windows that it has opened. */
 export interface FormRules {
   mayPost: MayPost | null;
+  /** A page may send its form into any of them. */
+  windows: Set<View>;
 }
 
 export class View implements EmbeddedView {
@@ -58,8 +60,13 @@ export class View implements EmbeddedView {
   #dialog: PageDialog | null = null;
   #state = { url: "", title: "", isLoading: false };
 
-  constructor(target: ViewTarget, context: ViewContext, formRules: FormRules = { mayPost: null }) {
+  constructor(
+    target: ViewTarget,
+    context: ViewContext,
+    formRules: FormRules = { mayPost: null, windows: new Set() },
+  ) {
     this.formRules = formRules;
+    formRules.windows.add(this);
     this.#target = target;
     this.#context = context;
     this.#session = createViewSession(target.session, this.#end.signal);
@@ -187,8 +194,13 @@ export class View implements EmbeddedView {
 
   async judgeForms(mayPost: MayPost | null): Promise<void> {
     this.formRules.mayPost = mayPost;
+    const windows = mayPost ? [...this.formRules.windows] : [];
+    await Promise.all(windows.map((view) => view.#holdAllForms()));
+  }
+
+  async #holdAllForms(): Promise<void> {
     // It stays on: to end it would let go of a form that waits.
-    if (!mayPost || this.#judgesForms) return;
+    if (this.#judgesForms) return;
     this.#judgesForms = true;
     const frames = [...this.#frames.values()].map((frame) =>
       this.#holdForms(frame).catch(() => {
@@ -222,6 +234,7 @@ export class View implements EmbeddedView {
   close(): void {
     if (this.isDestroyed()) return;
     this.#end.abort(new Error("The browser page was closed."));
+    this.formRules.windows.delete(this);
     this.#surface.dispose();
     this.#target.close();
     this.#events.emit("destroyed");

@@ -613,7 +613,8 @@ describe("the agent's tool", () => {
   });
 
   test("a mission's worker changes nothing by which a script sends a form, unless the user lets it", async () => {
-    const { turn, asked } = startWorkerTurn([..."no no no no".split(" "), "approved"]);
+    const answers = [..."no no no no".split(" "), "approved"];
+    const { turn, asked } = startWorkerTurn(answers);
     const frame = `<form method="post" action="sent"><input type="radio" aria-label="Yes" oninput="form.submit()"><button>Vote</button></form>`;
     const html = `<form method="post" action="sent" target="_blank"><input type="checkbox" aria-label="All"><button>Go</button></form>
       <form method="post" action="sent"><input aria-label="Code"></form> <iframe srcdoc='${frame}'></iframe>
@@ -638,6 +639,16 @@ describe("the agent's tool", () => {
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
     expect(await turn.run("cache_content")).toContain("Sent");
     expect(asked).toHaveLength(5);
+
+    const other = `<form method="post" action="sent" target="other"><input oninput="form.submit()"></form><button onclick="window.open('popup', 'other')">Open</button>`;
+    server.script(/GET .*windows/, () => new Response(other, { headers }));
+    answers.push("approved");
+    await turn.run("go_to_url", { url: site("windows") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 1 })).toContain("popup");
+    await turn.run("switch_tab");
+    await turn.run("read_page");
+    expect(await turn.run("input_text", { index: 0, text: "1" })).toContain("BLOCKED");
 
     const booking = `<form method="post" action="sent" id="cancel"></form>
       <script>confirm("Keep your booking?") || cancel.submit()</script>`;
