@@ -44,7 +44,7 @@ function requireDropdown(index: number): HTMLSelectElement {
  * once, as one that makes something public, and a time that nobody can write is booked.
  */
 const sendsNothing =
-  "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [role=switch], [readonly])";
+  "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [type=reset], [role=switch], [readonly])";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";

@@ -552,7 +552,7 @@ describe("the agent's tool", () => {
       <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
       <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
       <form action="search"><input type="search" name="q" value="red tea"><button>Search</button><button>Delete</button></form>
-      <button id="bid">Bid</button> <input readonly value="Book 10:30">
+      <button id="bid">Bid</button> <input readonly value="Book 10:30"> <input type="reset" value="Delete draft">
       <script>setInterval(() => (bid.textContent = "Bid " + Date.now()), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -605,7 +605,7 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     answers.push("approved");
     expect(await turn.run("click_element", { index: 13 })).toContain("has changed while");
-    for (const index of [12, 14])
+    for (const index of [12, 14, 15])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     const found = { url: site("search?q=red+tea") };
     expect(await turn.result("click_element", { index: 11 })).toEqual(found);
