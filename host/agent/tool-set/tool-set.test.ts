@@ -1,8 +1,9 @@
 import { setTimeout } from "node:timers/promises";
-import { describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { z } from "zod";
 import { plannerTools } from "#host/automation/tools/planner.ts";
 import { taskTools } from "#host/automation/tools/tasks.ts";
+import { closeDatabase, initializeDatabase } from "#host/core/database/index.ts";
 import { noServices } from "../test-support/test-turn.ts";
 import { listCatalogTools } from "../tools/index.ts";
 import { buildLocalAgentTools } from "./build-tools.ts";
@@ -13,6 +14,10 @@ import { markOutsideText, withoutOutsideMarks } from "#bridge/shared/outside-tex
 import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { markMcpResult } from "./outside-text.ts";
 import { defineTool } from "./tool.ts";
+
+// It tells which chats belong to a mission.
+beforeAll(() => initializeDatabase(":memory:"));
+afterAll(closeDatabase);
 
 const catalog = listCatalogTools({
   ...noServices,
