@@ -547,7 +547,7 @@ async function askBeforeForms(
 const opensPage = new Set("go_to_url open_tab search_google go_back".split(" "));
 
 /** They need no approval, but a script may send a form then: "No" to "Keep your booking?" cancels it. */
-const noticedByPage = /^(answer_dialog|scroll_.*|(previous|next)_page)$/;
+const noticedByPage = /^(answer_dialog|close_tab|scroll_.*|(previous|next)_page)$/;
 
 /** The operations that do nothing with the page that is open. */
 const leavesPage = new Set([...opensPage, "switch_tab", "close_tab", "done"]);
