@@ -682,6 +682,34 @@ test("entries come back under the name where new code looks for them, and where 
   await page.evaluate("delete localStorage.bookings");
 });
 
+test.each([
+  ["another page of the app still has them", 'getItem("orders")', "bookings", "[]", false],
+  ["the code composes their name", '"ord." + id', "bookings", "[]", false, "ord.1"],
+  ["the only new name is that of a setting", "", "theme", "light", false],
+  ["a copy is left under a third name", "", "bookings", "[]", true],
+])(
+  "entries that a page does not read are missed only if no code looks for them: %s",
+  async (_, code, name, value, isMissed, former = "orders") => {
+    await forgetEntries();
+    for (const key of isMissed ? [former, "copy"] : [former])
+      await page.evaluate(`localStorage.setItem("${key}", '${people}')`);
+    await page.goto(page.url());
+    await page.evaluate(`localStorage.getItem("${former}")`);
+    await page.click("text=First");
+    await page.evaluate("localStorage.setItem('visits', '1')");
+    await whenKept();
+    await panel.evaluate("received.splice(0)");
+    await page.goto(page.url());
+    await page.addScriptTag({ content: `() => ${code || 0}` });
+    await changeCode();
+    await page.evaluate(
+      `localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "${value}")`,
+    );
+    await (isMissed ? waitForLoss("Anna") : waitForNoLoss());
+    await page.evaluate("for (const one of Object.keys(localStorage)) delete localStorage[one]");
+  },
+);
+
 test("a page that shows other entries goes on with what the user has typed", async () => {
   await enterAndChange("save(['Emil'])");
   await page.evaluate("document.body.append(document.createElement('input'))");

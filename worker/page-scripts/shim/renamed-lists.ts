@@ -1,3 +1,4 @@
+import { readTextsInCode } from "./hot-updates.ts";
 import type { Copies, Entries, Kept, Loss, Period } from "./kept-entries.ts";
 import { describeGone, hasEntries, standsIn } from "./list-loss.ts";
 
@@ -8,6 +9,13 @@ export const findMoved = (entries: Entries, list: string): string | undefined =>
   Object.keys(entries).find(
     (name) => hasEntries(entries[name]!) && standsIn(entries[name]!, [list]),
   );
+
+/** Any other value is a setting, such as the colours of the page, and a list in its place would break the app. */
+const mayBecomeList = (stored: string) => /^(?:[[{]|(?:"")?$)/.test(stored);
+
+/** Another page of the app may look there, or this one later. Some names end with a day or an id. */
+const isNamedIn = (texts: string[], name: string) =>
+  texts.some((text) => text === name || (/[-_:./]$/.test(text) && name.startsWith(text)));
 
 interface Page {
   period: Period;
@@ -38,7 +46,10 @@ export async function noteRenamed(
   kept.pages = [...pages, { path, at, names }].slice(-maxPages);
   const lists = Object.values(present);
   const now = names.map((name) => present[name] ?? "");
-  const isNew = (name: string) => !former.includes(name) && !hasEntries(present[name] ?? "");
+  const isNew = (name: string) =>
+    !former.includes(name) &&
+    mayBecomeList(present[name] ?? "") &&
+    !hasEntries(present[name] ?? "");
   const renamed: Entries = {};
   const losses: Omit<Loss, "copy">[] = [];
   for (const from of former) {
@@ -49,6 +60,7 @@ export async function noteRenamed(
       .find((name) => moved[from] === name || moved[name] === from || isNew(name));
     const example = describeGone(list, { lists, now });
     if (key === undefined || example === undefined) continue;
+    if (isNamedIn(await readTextsInCode(), from)) continue;
     renamed[key] = list;
     moved[key] = from;
     losses.push({ key, from, example });

@@ -311,9 +311,13 @@ export function keepStoredLists(): void {
     const present = readStorage();
     const copiesOfLost = await Promise.all(kept.losses.map(({ copy }) => copies.read(copy)));
     // Some may be there again, as by a redo.
-    kept.losses = kept.losses.filter(({ key, from = "" }, n) => {
-      const { [everRead.has(from) ? "" : from]: _, ...seen } = present;
-      return !isIn(copiesOfLost[n]?.[key] ?? "", Object.values(seen));
+    kept.losses = kept.losses.filter(({ key, from }, n) => {
+      // Of a list that has another name now, copies may stand under several former ones.
+      const names = from === undefined ? Object.keys(present) : [...everRead];
+      return !isIn(
+        copiesOfLost[n]?.[key] ?? "",
+        names.map((name) => present[name] ?? ""),
+      );
     });
     // Nobody can read a photo.
     const examples = [...new Set(kept.losses.map(({ example, key }) => example || key))];
