@@ -147,7 +147,7 @@ test("a page loads anew with code that loads other stored entries, and keeps its
   await page().evaluate("isFormer = true");
   await loadModule("Emptied", `localStorage.removeItem("orders") ?? ${read}`);
   await page().waitForFunction("!window.isFormer");
-  await page().getByText("Emptied").waitFor();
+  await open();
   await hears("morvint-page-takes-updates");
   await page().evaluate("isFormer = true");
   await panel.evaluate("received.length = 0");
@@ -155,8 +155,19 @@ test("a page loads anew with code that loads other stored entries, and keeps its
   await page().getByText("Further").waitFor();
   await hears("morvint-page-takes-updates");
   expect(await page().evaluate("window.isFormer")).toBe(true);
-  await loadModule("Converted", `localStorage.removeItem("orders") ?? ${read}?.trim()`);
-  await page().waitForFunction("!window.isFormer");
+  const storeNamed = (name: string) =>
+    `0;\nconst persist = (load) => load;\nexport const store = persist(() => ({\n}), { name: "${name}" })`;
+  for (const [title, load] of [
+    ["Converted", `localStorage.removeItem("orders") ?? ${read}?.trim()`],
+    ["Stored", storeNamed("orders")],
+    ["Renamed", storeNamed("bookings")],
+  ] as const) {
+    await open();
+    await hears("morvint-page-takes-updates");
+    await page().evaluate("isFormer = true");
+    await loadModule(title, load);
+    await page().waitForFunction("!window.isFormer");
+  }
   await setTitle("Former");
 });
 

@@ -144,11 +144,12 @@ async function findImported(url: string, text: string): Promise<{ url: string; t
   return findImported(newer, await readModule(newer));
 }
 
-const callsOfStorage = /Storage\.\w+\(.*?\)/g;
+/** Also by the hook of new apps, or by the store of a library. */
+const callsOfStorage = /(?:Storage(?:\.\w+)?|\bpersist)\(.*?\)/g;
 
 /** A function that loads entries may convert them. Of a component, most changes have nothing to do with them. */
 const usesOfStorage = (code: string) =>
-  code.split(/\n(?=\S)/).flatMap((part) => {
+  code.split(/\n(?=[^\s)\]}])/).flatMap((part) => {
     const calls = part.match(callsOfStorage) ?? [];
     return calls.length > 0 && !part.includes("jsx") ? part : calls;
   });

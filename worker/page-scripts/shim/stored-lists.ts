@@ -300,7 +300,8 @@ export function keepStoredLists(): void {
       // Some code begins a list anew each day.
       notMissed.push(...lost);
       const page = { path: location.pathname, names: [...everRead], present };
-      await noteRenamed(kept, copies, { period: periodOf(kept, at), ...page });
+      // As the page began, it had none of its modules yet.
+      await noteRenamed(kept, copies, { period: periodOf(kept, changedAt()), ...page });
       await tellOfLosses(kept, copies);
     });
   };
