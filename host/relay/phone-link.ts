@@ -36,7 +36,7 @@ export class PhoneLink {
     try {
       const request = this.#sessions.decryptInboundFrame(frame);
       const send = (message: AppMessage) => this.#sendWithRetries(sessionId, message);
-      this.#sendHeldApprovals();
+      this.sendHeldApprovals();
       const reply = await this.#engine.handleMessage(request, send);
       if (reply) await this.#send(sessionId, reply);
     } catch (error) {
@@ -56,8 +56,8 @@ export class PhoneLink {
       this.#heldApprovals.delete(approval.approvalId);
   }
 
-  /** By now, another window may have decided on some, or their time may be up. */
-  #sendHeldApprovals(): void {
+  /** For a moment when a phone can be reached again. By now, some may be decided, or their time may be up. */
+  sendHeldApprovals(): void {
     for (const approval of this.#heldApprovals.values()) {
       if (isApprovalWaiting(approval.approvalId)) void this.broadcastApprovalPending(approval);
       else this.#heldApprovals.delete(approval.approvalId);

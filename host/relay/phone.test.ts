@@ -223,6 +223,16 @@ describe("what a phone asks for", () => {
     expect(await reply).toMatchObject({ status: "ready" });
   });
 
+  test("an approval that came up without a connection reaches a silent phone with the next one", async () => {
+    await phone.request("session.hello");
+    await host.window.request(morvint.disconnectRelay, undefined);
+    const answer = holdPush();
+    await connect({ sockets: true });
+    const { approvalId } = await phone.waitFor({ messageType: "approval.pending" });
+    phone.send("approval.respond", { approvalId, decision: "approved" });
+    expect(await answer).toEqual({ approved: true });
+  });
+
   test("an approval that no longer waits is not sent to a phone that comes later", async () => {
     const turn = new AbortController();
     const answer = holdPush(turn.signal);

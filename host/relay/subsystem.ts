@@ -30,6 +30,7 @@ export function createRelaySubsystem(services: { shell(): Shell }) {
   const forwardApproval = (approval: MissionApprovalRequest) =>
     void phones.broadcastApprovalPending(approval);
   relay.on("data", (frame) => void phones.handleInboundFrame(frame));
+  relay.on("ready", () => phones.sendHeldApprovals());
   bridge.on("pairing-requested", (pairing) =>
     broadcastToWindows(morvintEvents.pairingRequested.channel, pairing),
   );
