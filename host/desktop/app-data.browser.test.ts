@@ -77,6 +77,9 @@ async function serveApp() {
 
   /** Evaluates in the app, in a frame of our page and in a window of its own. */
   const evaluate = async (inFrame: string, inWindow: string, disabledFeatures: string[] = []) => {
+    const portFile = join(profile, "DevToolsActivePort");
+    // It may still name the port of the former browser.
+    rmSync(portFile, { force: true });
     const running = await startBrowser({
       program,
       profile,
@@ -86,7 +89,6 @@ async function serveApp() {
       openToTests: true,
       disabledFeatures,
     });
-    const portFile = join(profile, "DevToolsActivePort");
     const [debuggingPort] = await vi.waitFor(
       () => readFileSync(portFile, "utf8").split("\n"),
       10_000,
