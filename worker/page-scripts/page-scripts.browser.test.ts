@@ -679,6 +679,11 @@ test("entries come back under the name where new code looks for them, and where 
   await waitForLoss("Emil");
   await bringBack("Emil");
   await expect.poll(readOrders).toBe(withEmil);
+  // What he deletes now still stands under the other name.
+  await page.evaluate("localStorage.getItem('bookings'), localStorage.getItem('orders')");
+  await enter("orders", '[{"name":"Anna"}]');
+  await begin("orders");
+  await waitForNoLoss();
   await page.evaluate("delete localStorage.bookings");
 });
 

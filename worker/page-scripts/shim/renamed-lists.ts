@@ -55,12 +55,21 @@ export async function noteRenamed(
   for (const from of former) {
     const list = present[from] ?? "";
     if (names.includes(from) || !hasEntries(list)) continue;
+    const hasMoved = (name: string) => moved[from] === name || moved[name] === from;
+    // Where the list has two names already, the user misses only what he has entered under the other one since.
+    const isLatest = (name: string) =>
+      kept.periods
+        .findLast(
+          ({ byUser, made }, n, all) =>
+            all[n] !== period && made && (byUser.includes(from) || byUser.includes(name)),
+        )
+        ?.byUser.includes(from);
     const key = names
       .filter((name) => renamed[name] === undefined)
-      .find((name) => moved[from] === name || moved[name] === from || isNew(name));
+      .find((name) => (hasMoved(name) ? isLatest(name) : isNew(name)));
     const example = describeGone(list, { lists, now });
     if (key === undefined || example === undefined) continue;
-    if (isNamedIn(await readTextsInCode(), from)) continue;
+    if (!hasMoved(key) && isNamedIn(await readTextsInCode(), from)) continue;
     renamed[key] = list;
     moved[key] = from;
     losses.push({ key, from, example });
