@@ -33,10 +33,14 @@ const store = `localStorage.kept = "yes";
 beforeAll(async () => {
   const app = `<script>if (location.hash) { ${store} }
     (async () => {
-      const { caches } = await navigator.storageBuckets.open("copies");
-      if (location.hash) await caches.open("copies");
-      const hasCopies = await caches.has("copies");
-      parent.postMessage({ kept: localStorage.kept, cookie: document.cookie, hasCopies }, "*");
+      const copies = await navigator.storageBuckets.open("copies");
+      const databases = [indexedDB, copies.indexedDB];
+      if (location.hash)
+        for (const one of databases)
+          await new Promise((resolve) => (one.open("photos").onsuccess = resolve));
+      const [photos, copied] = await Promise.all(databases.map((one) => one.databases()));
+      const stored = { kept: localStorage.kept, hasCopies: copied.length > 0 };
+      parent.postMessage({ ...stored, cookie: document.cookie, photos: photos.length }, "*");
     })();</script>`;
   apps = [`http://localhost:${await serve(app)}`, `http://localhost:${await serve(app)}`];
   browser = await startBrowser({
@@ -87,10 +91,10 @@ test("clears what one app has stored, and nothing of another or of the product p
   await session.clearOrigin(`${apps[0]}/some/page`, { keepsCopies: true });
   const { port } = new URL(apps[1]!);
   const cookie = `${port}0=1; ${port}13=1`;
-  expect(await preview(apps[0]!)).toEqual({ cookie, hasCopies: true });
+  expect(await preview(apps[0]!)).toEqual({ cookie, photos: 0, hasCopies: true });
   await session.clearOrigin(apps[0]!);
-  expect(await preview(apps[0]!)).toEqual({ cookie, hasCopies: false });
-  expect(await preview(apps[1]!)).toEqual({ kept: "yes", cookie, hasCopies: true });
+  expect(await preview(apps[0]!)).toEqual({ cookie, photos: 0, hasCopies: false });
+  expect(await preview(apps[1]!)).toEqual({ kept: "yes", cookie, photos: 1, hasCopies: true });
   expect(await run(`[localStorage.tabs, document.cookie]`)).toEqual(["chat", "token=1"]);
 });
 

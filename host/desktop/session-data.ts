@@ -8,9 +8,9 @@ interface SessionDataOptions {
   page(): BrowserCommands | null;
 }
 
-const storageTypes = "local_storage,indexeddb,service_workers";
+const storageTypes = "local_storage,service_workers";
 /** Those of the app, and the copies that its page keeps of what the user enters. */
-const cacheType = "cache_storage";
+const typesWithCopies = `${storageTypes},indexeddb,cache_storage`;
 
 /** Fewer pieces cost less; while the browser sends one, the page's other messages wait. */
 const pieceBytes = 1 << 18;
@@ -36,12 +36,17 @@ export class SessionData implements Session {
       browser,
       ({ domain, sourcePort }) => domain === hostname && sourcePort === Number(port),
     );
-    const types = keepsCopies ? storageTypes : `${storageTypes},${cacheType}`;
+    const types = keepsCopies ? storageTypes : typesWithCopies;
     await page.send("Storage.clearDataForOrigin", { origin, storageTypes: types });
     // The data of frames is still apart if it could not be moved. Otherwise the browser knows no such key.
     const storageKey = `${origin}/^0${pageOrigin}`;
     const apart = { storageKey, storageTypes: types };
     await page.send("Storage.clearDataForStorageKey", apart).catch(() => {});
+    // The copies have a bucket of their own.
+    for (const key of keepsCopies ? [`${origin}/`, storageKey] : []) {
+      const bucket = { storageKey: key, name: "_default" };
+      await page.send("Storage.deleteStorageBucket", { bucket }).catch(() => {});
+    }
   }
 
   async fetch(url: string, { signal }: { signal: AbortSignal }): Promise<Response> {

@@ -496,6 +496,71 @@ test("the user may have his entries back after a recording has cleared them", as
   expect(await readOrders()).toBe(people);
 });
 
+/** Each test has a database of its own: its deletion would make copies, too. */
+const inGallery = (code: string) =>
+  page.evaluate(`(async () => {
+    const name = ${JSON.stringify(expect.getState().currentTestName)};
+    const open = (version, upgrade = (db) => db.createObjectStore("photos")) =>
+      new Promise((resolve, reject) => {
+        const opening = indexedDB.open(name, version);
+        opening.onupgradeneeded = () => upgrade(opening.result);
+        opening.onsuccess = () => resolve(opening.result);
+        opening.onerror = opening.onblocked = reject;
+      });
+    const change = (db) => db.transaction("photos", "readwrite").objectStore("photos");
+    const read = async () => {
+      const reading = change(await open()).get(1);
+      await new Promise((resolve) => (reading.onsuccess = resolve));
+      return reading.result?.[0]?.photo.text();
+    };
+    let photos;
+    ${code};
+  })()`);
+
+test("photos are copied before a recording clears them", async () => {
+  await forgetEntries();
+  await inGallery(`change(await open(1)).add([{ title: "Beach" }], 1)`);
+  await post({ type: "morvint-keep-entries" });
+  const changeAndList = async () => {
+    await inGallery("change(await open()).add({}, Date.now())");
+    return listCopies();
+  };
+  await expect.poll(changeAndList).toMatchObject([{ example: "Beach" }]);
+});
+
+test.each([
+  [
+    "clears them for its examples",
+    "photos = change(await open(1)), photos.clear(), photos.put({}, 9)",
+  ],
+  ["saves an empty list over them", "change(await open(1)).put([], 1)"],
+  [
+    "takes each away",
+    "change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.delete()",
+  ],
+  [
+    "makes their store anew",
+    "await open(2, (db) => (db.deleteObjectStore('photos'), db.createObjectStore('photos')))",
+  ],
+  [
+    "deletes their database",
+    `await new Promise((resolve, reject) =>
+      Object.assign(indexedDB.deleteDatabase(name), { onsuccess: resolve, onblocked: reject }));
+    await open(1)`,
+  ],
+])("photos come back after code %s", async (_, script) => {
+  await forgetEntries();
+  await inGallery(`change(await open(1)).put([{ title: "Beach", photo: new Blob(["sand"]) }], 1)`);
+  await page.goto(page.url());
+  await inGallery(script);
+  expect(await inGallery("return read()")).toBeUndefined();
+  await expect.poll(async () => (await listCopies()).length).toBe(1);
+  const reloaded = page.waitForNavigation();
+  await bringBack("Beach");
+  await reloaded;
+  expect(await inGallery("return read()")).toBe("sand");
+});
+
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
   ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],

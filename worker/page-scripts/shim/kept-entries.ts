@@ -90,7 +90,7 @@ const maxPeriods = 100;
 /** Besides the first one. */
 const maxCopies = 9;
 /** Of all copies together. Each of them may hold photos, and the disk is also the app's. */
-const maxLength = 100_000_000;
+export const maxLength = 100_000_000;
 
 const name = "morvint-kept";
 const address = "/periods";
@@ -99,9 +99,10 @@ const anyLength = { ignoreSearch: true };
 
 /** Apart from the app's own caches: those that work offline often delete all that they do not know. */
 const { storageBuckets } = navigator as {
-  storageBuckets?: { open(bucket: string): Promise<{ caches: CacheStorage }> };
+  storageBuckets?: { open(bucket: string): Promise<Pick<Window, "caches" | "indexedDB">> };
 };
-const openCache = async () => ((await storageBuckets?.open(name))?.caches ?? caches).open(name);
+export const openBucket = async () => (await storageBuckets?.open(name)) ?? window;
+const openCache = async () => (await openBucket()).caches.open(name);
 
 /** In the storage of the session: the page may end before the browser has kept the copy. */
 const waitingName = "morvint-replaced";

@@ -24,6 +24,7 @@ import {
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
+import { bringStoresBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { findMoved, noteRenamed } from "./renamed-lists.ts";
 import { isComponentRun, isModuleRun, isSecondRun } from "./running-code.ts";
@@ -342,7 +343,9 @@ export function keepStoredLists(): void {
       if (isLeaving) kept.unjudged = undefined;
       else await tellOfLosses(kept, copies);
     });
-    if (!isLeaving) return;
+    if (isLeaving) showReturned();
+  };
+  const showReturned = () => {
     setItem.call(localStorage, returnedName, "");
     removeItem.call(localStorage, returnedName);
     loadAnew();
@@ -366,15 +369,18 @@ export function keepStoredLists(): void {
         return tellOfLosses(kept, copies);
       }),
     // A recording is about to clear them.
-    "morvint-keep-entries": () =>
+    "morvint-keep-entries"() {
+      void copyAllStores();
       void changeKept(async (kept, copies) => {
         await copies.add(periodOf(kept, changedAt()));
-      }),
-    "morvint-list-copies": () =>
-      void changeKept(async (kept, copies) =>
-        postToPanel({ type: "morvint-page-has-copies", copies: await listCopies(kept, copies) }),
-      ),
-    "morvint-bring-copy-back": ({ copy }) =>
+      });
+    },
+    "morvint-list-copies": () => void tellCopies(),
+    "morvint-bring-copy-back"({ copy }) {
+      if (isOfStores(copy)) {
+        void bringStoresBack(copy).then((isBack) => isBack && showReturned());
+        return;
+      }
       void giveBack(async (kept, copies) => {
         const entries = await copies.read(copy);
         if (!entries) return {};
@@ -400,9 +406,19 @@ export function keepStoredLists(): void {
         const lost = { copy: left, keys: ofUser, change, made, isByChoice: true };
         if (made) await noteLosses(kept, copies, lost);
         return change;
-      }),
+      });
+    },
   });
   begin(changedAt());
+}
+
+async function tellCopies(): Promise<void> {
+  const stores = await listKeptStores().catch(() => []);
+  await changeKept(async (kept, copies) => {
+    const all = [...stores, ...(await listCopies(kept, copies))];
+    const newestFirst = all.toSorted((one, other) => other.copy - one.copy);
+    postToPanel({ type: "morvint-page-has-copies", copies: newestFirst });
+  });
 }
 
 /** The newest first, without those that hold nothing else than the page. */
@@ -432,7 +448,7 @@ const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
     : Number(/\?t=(\d+)$/.exec(name)?.[1] ?? 0);
 
 /** When the code was last changed; 0 if it was not. */
-const changedAt = () =>
+export const changedAt = () =>
   Math.max(changeInFrameName(window.name), ...changedModules().map(changeOf), 0);
 
 /** When the page has last got changed code. */

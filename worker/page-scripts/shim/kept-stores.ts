@@ -1,0 +1,295 @@
+import { maxLength, openBucket } from "./kept-entries.ts";
+import { listTexts } from "./list-loss.ts";
+
+const { open, deleteDatabase } = IDBFactory.prototype;
+const { transaction, deleteObjectStore } = IDBDatabase.prototype;
+const { clear, delete: deleteKeys, put } = IDBObjectStore.prototype;
+const { delete: deleteAtCursor } = IDBCursor.prototype;
+
+/** What a store of the app held. */
+interface Content {
+  keys: IDBValidKey[];
+  values: unknown[];
+}
+
+/** All that a list of the copies needs is in their keys: the copies themselves may be full of photos. */
+type CopyKey = [
+  copy: number,
+  database: string,
+  store: string,
+  length: number,
+  digest: string,
+  example: string,
+];
+
+/** Some apps save the time whenever they begin. */
+const maxCopies = 100;
+
+const nameOfCopies = "morvint-kept-stores";
+
+const settled = <Result>(request: IDBRequest<Result>) =>
+  new Promise<Result>((resolve, reject) => {
+    request.addEventListener("success", () => resolve(request.result));
+    request.addEventListener("error", () => reject(request.error!));
+  });
+
+async function readStore(database: IDBDatabase, name: string): Promise<Content> {
+  const store = transaction.call(database, name).objectStore(name);
+  const [keys, values] = await Promise.all([
+    settled(store.getAllKeys()),
+    settled<unknown[]>(store.getAll()),
+  ]);
+  return { keys, values };
+}
+
+async function withCopies<Result>(run: (copies: IDBObjectStore) => Promise<Result>) {
+  const opening = open.call((await openBucket()).indexedDB, nameOfCopies);
+  opening.addEventListener("upgradeneeded", () => opening.result.createObjectStore(nameOfCopies));
+  const database = await settled(opening);
+  try {
+    return await run(
+      transaction.call(database, nameOfCopies, "readwrite").objectStore(nameOfCopies),
+    );
+  } finally {
+    database.close();
+  }
+}
+
+/** The newest first. */
+const listKeys = async (copies: IDBObjectStore) =>
+  ((await settled(copies.getAllKeys())) as CopyKey[]).toReversed();
+
+async function describe(store: string, { keys, values }: Content) {
+  const files: BlobPart[] = [];
+  const toText = (content: unknown) =>
+    JSON.stringify(content, (_, value: unknown) => {
+      if (value instanceof Map || value instanceof Set) return [...value];
+      if (typeof value === "bigint") return `${value}`;
+      if (!(value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value)))
+        return value;
+      files.push(value as BlobPart);
+      return null;
+    });
+  const text = toText(values);
+  const all = new Blob([text, toText(keys), ...files]);
+  // Nobody can read a photo.
+  const example = listTexts(text, "").slice(0, 150) || (files.length > 0 && store);
+  if (!example) return undefined;
+  if (all.size > maxLength)
+    throw new RangeError(`The app has too much in "${store}" of IndexedDB to keep a copy of it.`);
+  const digest = await crypto.subtle.digest("SHA-256", await all.arrayBuffer());
+  return { length: all.size, digest: new Uint8Array(digest).join(), example };
+}
+
+async function saveCopy(copy: number, database: string, store: string, content: Content) {
+  const description = await describe(store, content);
+  if (!description) return;
+  const { length, digest, example } = description;
+  await withCopies(async (copies) => {
+    const others = await listKeys(copies);
+    const former = others.find((other) => other[1] === database && other[2] === store);
+    if (former?.[4] === digest) return;
+    const key: CopyKey = [copy, database, store, length, digest, example];
+    await settled(put.call(copies, content, key));
+    let total = length;
+    for (const [n, other] of others.entries())
+      if ((total += other[3]) > maxLength || n >= maxCopies)
+        await settled(deleteKeys.call(copies, other));
+  });
+}
+
+/** The copies of the other entries have whole numbers. */
+const nameCopy = () => Date.now() + 0.5;
+export const isOfStores = (copy: number) => !Number.isInteger(copy);
+
+/** A page that reads much more than this at once may run out of memory. */
+const maxUsage = 3 * maxLength;
+let usage = 0;
+
+/**
+ * Reads the store within the transaction that is about to change it: the browser answers in the order in which it was
+ * asked, so nothing waits for us. The rest begins in an event, outside of the zones that libraries make of promises.
+ */
+function copyStore(copy: number, store: IDBObjectStore): void {
+  if (usage > maxUsage) return;
+  const { db } = store.transaction;
+  const values = store.getAll();
+  const keys = store.getAllKeys();
+  for (const request of [values, keys])
+    request.addEventListener("error", (event) => {
+      // It must not end the app's transaction.
+      event.preventDefault();
+      event.stopPropagation();
+    });
+  keys.addEventListener("success", () => {
+    if (values.error) return;
+    const content = { keys: keys.result, values: values.result as unknown[] };
+    // The disk may be full. The app goes on without a copy.
+    saveCopy(copy, db.name, store.name, content).catch(() => {});
+  });
+}
+
+/**
+ * Changed code may clear a database as it begins, or make its stores anew. So each store is copied before a page first
+ * takes something from it, and again once the page has other code.
+ */
+export function keepStores(changedAt: () => number): void {
+  let copy = 0;
+  let copiedAt = -1;
+  const copied = new Set<string>();
+  const known = new WeakSet<IDBObjectStore>();
+  const upgrades = new WeakMap<IDBDatabase, IDBTransaction>();
+  void navigator.storage.estimate().then((estimate) => (usage = estimate.usage ?? 0));
+
+  const keep = (store: IDBObjectStore | undefined) => {
+    // Thousands of changes may follow in the same transaction.
+    if (!store || known.has(store)) return;
+    known.add(store);
+    const at = changedAt();
+    if (at !== copiedAt) {
+      copied.clear();
+      copiedAt = at;
+      copy = nameCopy();
+    }
+    const id = JSON.stringify([store.transaction.db.name, store.name]);
+    if (copied.has(id)) return;
+    try {
+      copyStore(copy, store);
+      copied.add(id);
+    } catch {
+      // The transaction has ended, which the app hears from its own request.
+    }
+  };
+
+  IDBObjectStore.prototype.clear = function () {
+    keep(this);
+    return clear.call(this);
+  };
+  IDBObjectStore.prototype.delete = function (keys) {
+    keep(this);
+    return deleteKeys.call(this, keys);
+  };
+  IDBCursor.prototype.delete = function () {
+    const { source } = this;
+    keep("objectStore" in source ? source.objectStore : source);
+    return deleteAtCursor.call(this);
+  };
+  // Who names the key may have a whole list there.
+  IDBObjectStore.prototype.put = function (...entry) {
+    if (entry[1] !== undefined) keep(this);
+    return put.apply(this, entry);
+  };
+
+  const { open: openForApp } = IDBFactory.prototype;
+  IDBFactory.prototype.open = function (...database) {
+    const request = openForApp.apply(this, database);
+    request.addEventListener("upgradeneeded", () =>
+      upgrades.set(request.result, request.transaction!),
+    );
+    return request;
+  };
+  IDBDatabase.prototype.deleteObjectStore = function (store) {
+    if (this.objectStoreNames.contains(store)) keep(upgrades.get(this)?.objectStore(store));
+    deleteObjectStore.call(this, store);
+  };
+  IDBFactory.prototype.deleteDatabase = function (database) {
+    const opening = open.call(this, database);
+    // There is none.
+    opening.addEventListener("upgradeneeded", () => opening.transaction!.abort());
+    opening.addEventListener("success", () => {
+      const { result } = opening;
+      const stores = Array.from(result.objectStoreNames);
+      const reading = stores.length > 0 ? transaction.call(result, stores) : undefined;
+      for (const store of stores) keep(reading!.objectStore(store));
+      // That is, as soon as they are read.
+      result.close();
+    });
+    const request = deleteDatabase.call(this, database);
+    // Only by this reading: the app's own pages close what they have opened. Some libraries would take it for a failure.
+    request.addEventListener("blocked", (event) => event.stopImmediatePropagation());
+    return request;
+  };
+}
+
+/** Opens a database of the app, unless it is gone. */
+async function withDatabase<Result>(
+  database: string,
+  run: (found: IDBDatabase) => Promise<Result>,
+): Promise<Result | undefined> {
+  const opening = indexedDB.open(database);
+  opening.addEventListener("upgradeneeded", () => opening.transaction!.abort());
+  const found = await settled(opening).catch(() => undefined);
+  try {
+    return found && (await run(found));
+  } finally {
+    found?.close();
+  }
+}
+
+export async function copyAllStores(): Promise<void> {
+  const copy = nameCopy();
+  for (const { name: database } of await indexedDB.databases())
+    await withDatabase(database!, async (found) => {
+      const stores = Array.from(found.objectStoreNames);
+      const reading = stores.length > 0 && transaction.call(found, stores);
+      for (const store of stores) copyStore(copy, (reading as IDBTransaction).objectStore(store));
+    });
+}
+
+/** Those that the present code can get back, and that differ from what it has. */
+export async function listKeptStores(): Promise<{ copy: number; example: string }[]> {
+  const examples = new Map<number, string[]>();
+  const kept = Map.groupBy(await withCopies(listKeys), ([, ...names]) =>
+    JSON.stringify(names.slice(0, 2)),
+  );
+  for (const copies of kept.values()) {
+    const [, database, store] = copies[0]!;
+    await withDatabase(database, async (found) => {
+      if (!found.objectStoreNames.contains(store)) return;
+      const reading = readStore(found, store).then((content) => describe(store, content));
+      const present = await reading.catch(() => undefined);
+      for (const [copy, , , , digest, example] of copies)
+        if (digest !== present?.digest)
+          examples.set(copy, [...(examples.get(copy) ?? []), example]);
+    });
+  }
+  return Array.from(examples, ([copy, all]) => ({ copy, example: all.join(", ").slice(0, 150) }));
+}
+
+/** Returns whether some came back. What stood there until now is kept in their place. */
+export async function bringStoresBack(copy: number): Promise<boolean> {
+  const kept = await withCopies(async (copies) => {
+    const keys = (await listKeys(copies)).filter((key) => key[0] === copy);
+    const contents = await Promise.all(keys.map((key) => settled<Content>(copies.get(key))));
+    return keys.map(([, database, store], n) => ({ database, store, ...contents[n]! }));
+  });
+  const left = nameCopy();
+  let isBack = false;
+  for (const { database, store, keys, values } of kept)
+    await withDatabase(database, async (found) => {
+      if (!found.objectStoreNames.contains(store)) return;
+      await saveCopy(left, database, store, await readStore(found, store));
+      const changing = transaction.call(found, store, "readwrite");
+      const ended = new Promise<boolean>((resolve) => {
+        changing.addEventListener("complete", () => resolve(true));
+        changing.addEventListener("abort", () => resolve(false));
+      });
+      const present = changing.objectStore(store);
+      clear.call(present);
+      try {
+        for (const [n, value] of values.entries())
+          put.call(present, value, present.keyPath === null ? keys[n] : undefined);
+      } catch {
+        changing.abort();
+      }
+      if (await ended) isBack = true;
+      else reportError(describeFailure(store));
+    });
+  return isBack;
+}
+
+/** Begins with what the user understands, and goes on for the model. */
+const describeFailure = (store: string) =>
+  new Error(
+    `Your entries can't come back yet: the app stores them in another form by now. The object store "${store}" of IndexedDB does not take the records that it had before the code was changed. Give it its former key path and indexes.`,
+  );
