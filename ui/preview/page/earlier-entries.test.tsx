@@ -45,6 +45,8 @@ test("the user is told which entries he misses, and brings a copy back that has 
   await expect.element(screen.getByText("Loading...")).toBeInTheDocument();
   await expect.poll(() => post.mock.lastCall?.[0]).toEqual({ type: "morvint-list-copies" });
   store.set(areEarlierEntriesOpenAtom, false);
+  // It has a button of this name, too.
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
   await screen.getByRole("button", { name: "Close" }).click();
   await expect.element(notice).not.toBeInTheDocument();
   expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-user-knows-losses" });
