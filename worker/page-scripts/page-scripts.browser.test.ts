@@ -561,6 +561,15 @@ test.each([
   expect(await inGallery("return read()")).toBe("sand");
 });
 
+test("code that deletes a database hears that a worker has it open", async () => {
+  await inGallery(`const script = "indexedDB.open('" + name + "').onsuccess = " +
+      "({ target }) => { self.database = target.result; postMessage(0); }";
+    const worker = new Worker(URL.createObjectURL(new Blob([script])));
+    await new Promise((resolve) => (worker.onmessage = resolve));
+    await new Promise((resolve) => (indexedDB.deleteDatabase(name).onblocked = resolve));
+    worker.terminate()`);
+});
+
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
   ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],

@@ -65,8 +65,11 @@ async function describe(store: string, { keys, values }: Content) {
     JSON.stringify(content, (_, value: unknown) => {
       if (value instanceof Map || value instanceof Set) return [...value];
       if (typeof value === "bigint") return `${value}`;
-      if (!(value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value)))
-        return value;
+      const isFile =
+        typeof value === "string"
+          ? value.startsWith("data:")
+          : value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value);
+      if (!isFile) return value;
       files.push(value as BlobPart);
       return null;
     });
@@ -194,8 +197,10 @@ export function keepStores(changedAt: () => number): void {
   };
   IDBFactory.prototype.deleteDatabase = function (database) {
     const opening = open.call(this, database);
+    const { promise: isRead, resolve: noteRead } = Promise.withResolvers<void>();
     // There is none.
     opening.addEventListener("upgradeneeded", () => opening.transaction!.abort());
+    opening.addEventListener("error", () => noteRead());
     opening.addEventListener("success", () => {
       const { result } = opening;
       const stores = Array.from(result.objectStoreNames);
@@ -203,10 +208,23 @@ export function keepStores(changedAt: () => number): void {
       for (const store of stores) keep(reading!.objectStore(store));
       // That is, as soon as they are read.
       result.close();
+      if (reading) reading.addEventListener("complete", () => noteRead());
+      else noteRead();
     });
     const request = deleteDatabase.call(this, database);
-    // Only by this reading: the app's own pages close what they have opened. Some libraries would take it for a failure.
-    request.addEventListener("blocked", (event) => event.stopImmediatePropagation());
+    const tellBlocked = ({ oldVersion }: IDBVersionChangeEvent) => {
+      if (request.readyState === "pending")
+        request.dispatchEvent(new IDBVersionChangeEvent("blocked", { oldVersion }));
+    };
+    // Mostly only by this reading, which some libraries would take for a failure. Else a worker has it open.
+    request.addEventListener(
+      "blocked",
+      (event) => {
+        event.stopImmediatePropagation();
+        void isRead.then(() => setTimeout(tellBlocked, 500, event));
+      },
+      { once: true },
+    );
     return request;
   };
 }
