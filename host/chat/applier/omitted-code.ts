@@ -308,7 +308,7 @@ function describeTwin(folder: string, path: string, leaving: readonly string[]) 
   const kind = kindOfScript(path);
   if (!kind || findEntrySync(join(folder, path))) return undefined;
   const twin = scriptEndings
-    .map((ending) => path.replace(/\w+$/, ending))
+    .map((ending) => path.replace(/(?<=\.)\w+$/, ending))
     .find(
       (other) =>
         kindOfScript(other) !== kind &&
