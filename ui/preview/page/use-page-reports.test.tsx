@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { useState, useSyncExternalStore } from "react";
+import { type FunctionComponent, useState, useSyncExternalStore } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
@@ -27,17 +27,19 @@ function Preview() {
   );
 }
 
-test("the server's silence is told while its page is shown, and not after the page was left", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const runs = new TestRunHost();
-  const { screen } = await renderWithToasts(() => (
-    <RemoteMachineProvider connection={runs}>
+const renderPreview = (Content: FunctionComponent) =>
+  renderWithToasts(() => (
+    <RemoteMachineProvider connection={new TestRunHost()}>
       <PreviewProviders>
-        <Preview />
+        <Content />
       </PreviewProviders>
     </RemoteMachineProvider>
   ));
+
+test("the server's silence is told while its page is shown, and not after the page was left", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { screen } = await renderPreview(Preview);
   const status = screen.getByRole("status");
   await screen.getByText("The page").click();
   vi.advanceTimersByTime(60_000);
@@ -61,17 +63,11 @@ test("the log, which the agent reads, tells that a stuck page responds again", a
       <>
         <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
         <p role="log">{entries.map(({ message }) => message).join(" ")}</p>
+        <Page />
       </>
     );
   }
-  const { screen } = await renderWithToasts(() => (
-    <RemoteMachineProvider connection={new TestRunHost()}>
-      <PreviewProviders>
-        <Frame />
-        <Page />
-      </PreviewProviders>
-    </RemoteMachineProvider>
-  ));
+  const { screen } = await renderPreview(Frame);
   const frame = screen.getByTitle("App").element() as HTMLIFrameElement;
   const say = (data: object) =>
     dispatchEvent(new MessageEvent("message", { source: frame.contentWindow, data }));
@@ -100,13 +96,7 @@ test("the preview tells where a link of the app has led, whatever the page there
       </>
     );
   }
-  const { screen } = await renderWithToasts(() => (
-    <RemoteMachineProvider connection={new TestRunHost()}>
-      <PreviewProviders>
-        <Frame />
-      </PreviewProviders>
-    </RemoteMachineProvider>
-  ));
+  const { screen } = await renderPreview(Frame);
   const { contentWindow: source } = screen.getByTitle("App").element() as HTMLIFrameElement;
   const begin = (origin: string) => {
     const data = { type: "morvint-page-begins", origin: "http://localhost:1" };
@@ -139,13 +129,7 @@ test("a page that sends messages without end is ended", async () => {
       </>
     );
   }
-  const { screen } = await renderWithToasts(() => (
-    <RemoteMachineProvider connection={new TestRunHost()}>
-      <PreviewProviders>
-        <Frame />
-      </PreviewProviders>
-    </RemoteMachineProvider>
-  ));
+  const { screen } = await renderPreview(Frame);
   const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow;
   const flood = (source: Window | null) => {
     for (let at = 0; at < 12_000; at++) dispatchEvent(new MessageEvent("message", { source }));
