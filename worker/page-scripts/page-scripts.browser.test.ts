@@ -539,6 +539,10 @@ test.each([
     "change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.delete()",
   ],
   [
+    "gives them another form as it begins",
+    "change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.update([])",
+  ],
+  [
     "makes their store anew",
     "await open(2, (db) => (db.deleteObjectStore('photos'), db.createObjectStore('photos')))",
   ],
@@ -559,6 +563,20 @@ test.each([
   await bringBack("Beach");
   await reloaded;
   expect(await inGallery("return read()")).toBe("sand");
+});
+
+test("photos are copied before code hears that their database is deleted, and loads the page anew", async () => {
+  await forgetEntries();
+  await inGallery(`
+    photos = change(await open(1));
+    photos.put(["Beach", "data:" + "x".repeat(2e7)], 1);
+    await new Promise((resolve) => (photos.transaction.oncomplete = resolve))`);
+  await page.goto(page.url());
+  await inGallery(`
+    await new Promise((resolve) => (indexedDB.deleteDatabase(name).onsuccess = resolve));
+    await open(1)`);
+  await page.goto(page.url());
+  expect(await listCopies()).toMatchObject([{ example: "Beach" }]);
 });
 
 test("code that deletes a database hears that a worker has it open", async () => {

@@ -4,7 +4,7 @@ import { listTexts } from "./list-loss.ts";
 const { open, deleteDatabase } = IDBFactory.prototype;
 const { transaction, deleteObjectStore } = IDBDatabase.prototype;
 const { clear, delete: deleteKeys, put } = IDBObjectStore.prototype;
-const { delete: deleteAtCursor } = IDBCursor.prototype;
+const { delete: deleteAtCursor, update } = IDBCursor.prototype;
 
 /** What a store of the app held. */
 interface Content {
@@ -109,6 +109,9 @@ export const isOfStores = (copy: number) => !Number.isInteger(copy);
 const maxUsage = 3 * maxLength;
 let usage = 0;
 
+/** Settled once all copies are saved that a page has begun, or have failed. */
+let saving: Promise<unknown> = Promise.resolve();
+
 /**
  * Reads the store within the transaction that is about to change it: the browser answers in the order in which it was
  * asked, so nothing waits for us. The rest begins in an event, outside of the zones that libraries make of promises.
@@ -128,7 +131,7 @@ function copyStore(copy: number, store: IDBObjectStore): void {
     if (values.error) return;
     const content = { keys: keys.result, values: values.result as unknown[] };
     // The disk may be full. The app goes on without a copy.
-    saveCopy(copy, db.name, store.name, content).catch(() => {});
+    saving = Promise.allSettled([saving, saveCopy(copy, db.name, store.name, content)]);
   });
 }
 
@@ -136,11 +139,12 @@ function copyStore(copy: number, store: IDBObjectStore): void {
  * Changed code may clear a database as it begins, or make its stores anew. So each store is copied before a page first
  * takes something from it, and again once the page has other code.
  */
-export function keepStores(changedAt: () => number): void {
+export function keepStores(changedAt: () => number, isBeginning: () => boolean): void {
   let copy = 0;
   let copiedAt = -1;
   const copied = new Set<string>();
   const known = new WeakSet<IDBObjectStore>();
+  const replaced = new WeakSet<IDBObjectStore>();
   const upgrades = new WeakMap<IDBDatabase, IDBTransaction>();
   void navigator.storage.estimate().then((estimate) => (usage = estimate.usage ?? 0));
 
@@ -164,6 +168,15 @@ export function keepStores(changedAt: () => number): void {
     }
   };
 
+  /** As it begins, changed code may give all records another form. Later, the user adds one, and waits for it. */
+  const keepAsPageBegins = (store: IDBObjectStore) => {
+    if (replaced.has(store)) return;
+    replaced.add(store);
+    if (isBeginning()) keep(store);
+  };
+  const storeOf = ({ source }: IDBCursor) =>
+    "objectStore" in source ? source.objectStore : source;
+
   IDBObjectStore.prototype.clear = function () {
     keep(this);
     return clear.call(this);
@@ -173,13 +186,17 @@ export function keepStores(changedAt: () => number): void {
     return deleteKeys.call(this, keys);
   };
   IDBCursor.prototype.delete = function () {
-    const { source } = this;
-    keep("objectStore" in source ? source.objectStore : source);
+    keep(storeOf(this));
     return deleteAtCursor.call(this);
+  };
+  IDBCursor.prototype.update = function (value) {
+    keepAsPageBegins(storeOf(this));
+    return update.call(this, value);
   };
   // Who names the key may have a whole list there.
   IDBObjectStore.prototype.put = function (...entry) {
-    if (entry[1] !== undefined) keep(this);
+    if (entry[1] === undefined) keepAsPageBegins(this);
+    else keep(this);
     return put.apply(this, entry);
   };
 
@@ -197,19 +214,23 @@ export function keepStores(changedAt: () => number): void {
   };
   IDBFactory.prototype.deleteDatabase = function (database) {
     const opening = open.call(this, database);
-    const { promise: isRead, resolve: noteRead } = Promise.withResolvers<void>();
+    const { promise: isKept, resolve: noteKept } = Promise.withResolvers<void>();
     // There is none.
     opening.addEventListener("upgradeneeded", () => opening.transaction!.abort());
-    opening.addEventListener("error", () => noteRead());
+    opening.addEventListener("error", () => noteKept());
     opening.addEventListener("success", () => {
       const { result } = opening;
       const stores = Array.from(result.objectStoreNames);
       const reading = stores.length > 0 ? transaction.call(result, stores) : undefined;
       for (const store of stores) keep(reading!.objectStore(store));
-      // That is, as soon as they are read.
-      result.close();
-      if (reading) reading.addEventListener("complete", () => noteRead());
-      else noteRead();
+      // Until then it is not deleted: much code loads the page anew right after that, and the copies would be lost.
+      const end = () =>
+        void saving.then(() => {
+          result.close();
+          noteKept();
+        });
+      if (!reading) end();
+      for (const type of ["complete", "abort"]) reading?.addEventListener(type, end);
     });
     const request = deleteDatabase.call(this, database);
     const tellBlocked = ({ oldVersion }: IDBVersionChangeEvent) => {
@@ -221,7 +242,7 @@ export function keepStores(changedAt: () => number): void {
       "blocked",
       (event) => {
         event.stopImmediatePropagation();
-        void isRead.then(() => setTimeout(tellBlocked, 500, event));
+        void isKept.then(() => setTimeout(tellBlocked, 500, event));
       },
       { once: true },
     );

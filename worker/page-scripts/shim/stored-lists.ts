@@ -460,7 +460,7 @@ const updatedAt = () =>
   );
 
 /** Later, an app that nobody uses does its own work, such as to take away old orders. */
-function isBeginning(): boolean {
+export function isBeginning(): boolean {
   const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   const loadedAt = load?.loadEventEnd || performance.now();
   return performance.now() - Math.max(loadedAt, updatedAt()) < beginMs;
