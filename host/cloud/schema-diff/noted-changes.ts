@@ -65,6 +65,13 @@ interface Obstacles {
   runsBefore: boolean;
 }
 
+/** A column of production that is read or changed during the migration or after it. What came after that has to wait. */
+interface LaterUse {
+  id: string;
+  isChanged: boolean;
+  at: string;
+}
+
 interface ChangedTable {
   changes: NotedChange[];
   /** Those of a table that it has taken the place of. */
@@ -568,6 +575,9 @@ export class NotedChanges {
     });
     const repeated = findRepeated([...this.#statements.values()].flat(), done);
     const explained = new Set([...this.#constants, ...this.#calculated.keys()]);
+    const later: LaterUse[] = [...this.#calculated.values()].flatMap((sources) =>
+      sources.map((id) => ({ id, isChanged: false, at: "" })),
+    );
     const tables = [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);
@@ -590,8 +600,17 @@ export class NotedChanges {
         const sql = `UPDATE ${table} SET ${quoteIdentifier(column.name)} = ${then.sql}`;
         if (isDone(sql) || at.every((one) => repeated.has(one))) return [];
         const isOther = `(${value.sql})::${column.type}::text IS DISTINCT FROM ${nameOf(old)}::text`;
+        const { position, name, type } = column;
+        const isConverted = this.#originOf(table, [position, name, type]) !== undefined;
+        const own = changes.find((one) =>
+          one.change[isConverted ? "conversions" : "filled"].some(
+            (setter) => setter.using && isAt(one, setter.column, position),
+          ),
+        );
+        const since = own?.at ?? at[0]!;
+        later.push({ id: idOf(old), isChanged: true, at: since });
         return {
-          at,
+          at: [since, ...at],
           rows: `${production.tableNow(table)} WHERE ${isOther}`,
           text: describeStatement(sql),
         };
@@ -606,15 +625,20 @@ export class NotedChanges {
       notes.flatMap((one) => {
         // The others only tell what it needs.
         if (one.identity !== notes[0]!.identity || repeated.has(one.at)) return [];
-        const runsBefore = this.#runsOnlyBefore(notes, production);
+        const uses = notes.flatMap((note) => this.#usesOf(note));
+        const isOvertaken = later.some(
+          ({ id, isChanged, at }) =>
+            at < one.at && uses.some((use) => use.id === id && (use.isChanged || isChanged)),
+        );
+        const runsBefore = !isOvertaken && this.#runsOnlyBefore(notes, production);
         const gone = notes.flatMap((note) => this.#findDropped(note));
         const changed = notes.flatMap((note) => this.#findChanged(note));
         const text = this.#describe(one, { gone, changed, runsBefore }, explained);
+        if (text === undefined) return [];
+        if (!runsBefore) later.push(...uses);
         const at = notes.map((note) => note.at);
         const rows = this.#findRowsToChange(one, production) ?? production.tableNow(origin);
-        return text === undefined
-          ? []
-          : { at, rows, text, isTooLate: runsBefore || gone.length > 0 };
+        return { at, rows, text, isTooLate: runsBefore || gone.length > 0 };
       }),
     );
     return [...counters, ...tables, ...statements].toSorted((a, b) =>
@@ -677,6 +701,22 @@ export class NotedChanges {
       return isNamed(note, table) && next?.name === name && next.type === type;
     });
     return runsNow && !runsLater;
+  }
+
+  /** Returns the columns of production that a statement reads or changes. */
+  #usesOf(note: NotedChange): LaterUse[] {
+    const { filled, conversions } = note.change;
+    return usedPlaces(note).flatMap((place) => {
+      const origin = this.#inProduction(note, place);
+      const isChanged = [...filled, ...conversions].some(({ column }) => column === place[1]);
+      return origin ? { id: idOf(origin), isChanged, at: note.at } : [];
+    });
+  }
+
+  #inProduction(note: NotedChange, place: Place): Column | undefined {
+    return this.#gone.has(note)
+      ? this.#find(note, place[1]).old
+      : this.#originOf(this.#names.get(note) ?? "", place);
   }
 
   /** Returns the notes of each statement that concerns rows of production, with the table that has these. */
@@ -839,9 +879,9 @@ export class NotedChanges {
     const names = read.includes("*") ? note.columns.map(([, name]) => name) : read;
     const changes = this.#changesOf(table);
     return names.flatMap((name) => {
-      const { place, next, old } = this.#find(note, name);
+      const { place, next } = this.#find(note, name);
       if (!place || next) return [];
-      const origin = this.#gone.has(note) ? old : this.#originOf(table, place);
+      const origin = this.#inProduction(note, place);
       if (origin)
         return this.#next.has(columnId(table, origin.name)) ? [] : quoteIdentifier(origin.name);
       // Production never had it, but has what it was filled from.

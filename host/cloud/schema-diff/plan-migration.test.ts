@@ -733,6 +733,27 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "ALTER TABLE people DROP bio, DROP about",
         ['It needs "bio"'],
       ],
+      // What a statement overwrites may be needed until after the migration.
+      [
+        `ALTER TABLE people ADD initial text;
+         UPDATE people SET initial = left(bio, 1);
+         UPDATE people SET bio = substr(bio, 2)`,
+        "ALTER TABLE people RENAME bio TO rest",
+        ['substr(bio, 2)\nLater, "rest" got another name'],
+      ],
+      [
+        `CREATE TABLE initials (text text);
+         INSERT INTO initials SELECT left(bio, 1) FROM people;
+         UPDATE people SET bio = substr(bio, 2)`,
+        "ALTER TABLE people RENAME bio TO rest",
+        ["INSERT INTO initials", 'substr(bio, 2)\nLater, "rest" got another name'],
+      ],
+      [
+        `UPDATE people SET id = id + 1;
+         ALTER TABLE people ALTER id TYPE int USING id * 10`,
+        "ALTER TABLE people DROP team",
+        ["id = id + 1", '"id" = "id" * 10'],
+      ],
     ])("tells how rows of development got their values by %s", async (move, drop, texts) => {
       const tables =
         "CREATE TABLE people (id int, bio text, team text); CREATE TABLE cards (id int);";
