@@ -1,19 +1,19 @@
 import { defaultRehypePlugins, defaultRemarkPlugins, type StreamdownProps } from "streamdown/core";
 import { addressesInSentences } from "#bridge/shared/markdown-addresses.ts";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
+import { writtenNumbers } from "#bridge/shared/markdown-numbers.ts";
 
 type Tree = object;
 
 interface Parser {
   parser?: (text: string, file: unknown) => Tree;
-  data(): { micromarkExtensions?: unknown[] };
+  data(): { micromarkExtensions?: unknown[]; fromMarkdownExtensions?: unknown[] };
 }
 
 function addSyntax(this: unknown): void {
-  ((this as Parser).data().micromarkExtensions ??= []).push(
-    eastAsianEmphasis,
-    addressesInSentences,
-  );
+  const data = (this as Parser).data();
+  (data.micromarkExtensions ??= []).push(eastAsianEmphasis, addressesInSentences);
+  (data.fromMarkdownExtensions ??= []).push(writtenNumbers);
 }
 
 export const remarkPlugins = [...Object.values(defaultRemarkPlugins), addSyntax];

@@ -31,6 +31,12 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
   expect(document.querySelector("strong")?.textContent).toBe("¥500（税込）");
 });
 
+test("lines that begin with dates keep their days", async () => {
+  await loadMarkdownView();
+  await render(<MarkdownView text={"15. Mai: Abgabe\n3. Juni: Feier"} />);
+  expect(Array.from(document.querySelectorAll("li"), ({ value }) => value)).toEqual([15, 3]);
+});
+
 test("a link tells to which site it leads where its text names another", async () => {
   const links = [
     "[https://**bank**.example/login](https://other.example/a)",

@@ -115,6 +115,12 @@ describe("documents", () => {
     );
   });
 
+  test("lines that begin with dates keep their days", async () => {
+    const markdown = "Feiertage:\n\n1. Mai\n3. Oktober\n25. Dezember\n26. Dezember";
+    const bytes = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+    expect(officeTreeToText(await parseOfficeDocument(bytes))).toBe(markdown);
+  });
+
   test("a star that a price has begins its note, and no list", () => {
     const prices = "- Cake 3 €*\n- Tea 2 €\n\n* incl. VAT";
     expect(texts(blocksOf({ markdown: prices }))).toBe("Cake 3 €*|Tea 2 €|* incl. VAT");

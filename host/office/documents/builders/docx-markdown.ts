@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { numberOfItem } from "#bridge/shared/markdown-numbers.ts";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import { ruleParagraph, singleLine } from "../model/docx-elements.ts";
@@ -60,15 +61,22 @@ function nodeToBlocks(node: MarkdownNode, scheme: OfficeColorScheme): DocumentBl
 }
 
 function listToBlocks(
-  { children, ordered, start }: Extract<MarkdownNode, { type: "list" }>,
+  { children, ordered }: Extract<MarkdownNode, { type: "list" }>,
   scheme: OfficeColorScheme,
   level: number,
 ): DocumentBlock[] {
-  const numbering = ordered
-    ? { reference: randomUUID(), isOrdered: true, start: start ?? 1, level }
-    : { reference: "list_1", level };
-  return children.flatMap((item) =>
-    item.children.flatMap((child, index) => {
+  const beginList = (start = 1) =>
+    ordered
+      ? { reference: randomUUID(), isOrdered: true, start, level }
+      : { reference: "list_1", level };
+  let numbering = beginList();
+  let last = 0;
+  return children.flatMap((item) => {
+    const number = numberOfItem(item);
+    // What does not count on, such as dates, begins another list.
+    if (number !== undefined && number !== last + 1) numbering = beginList(number);
+    last = number ?? 0;
+    return item.children.flatMap((child, index) => {
       if (child.type === "list") return listToBlocks(child, scheme, level + 1);
       if (child.type !== "paragraph") return nodeToBlocks(child, scheme);
       const isTask = index === 0 && typeof item.checked === "boolean";
@@ -77,6 +85,6 @@ function listToBlocks(
         isContinued: index > 0,
         ...(isTask && { mark: item.checked ? "☑ " : "☐ " }),
       });
-    }),
-  );
+    });
+  });
 }

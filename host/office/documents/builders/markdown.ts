@@ -4,6 +4,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { addressesInSentences } from "#bridge/shared/markdown-addresses.ts";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
+import { writtenNumbers } from "#bridge/shared/markdown-numbers.ts";
 import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { withInnerLists } from "./inner-lists.ts";
@@ -36,7 +37,7 @@ const parse = (text: string, disabled: string[]) =>
       addressesInSentences,
       { disable: { null: disabled } },
     ],
-    mdastExtensions: [gfmFromMarkdown()],
+    mdastExtensions: [gfmFromMarkdown(), writtenNumbers],
   }).children;
 
 /** Where models mean the signs themselves, and no emphasis or quote. */
