@@ -152,9 +152,12 @@ test("a browser that can't read what apps have stored begins anew, which is know
     await evaluate("localStorage.orders = 1", "");
     return hasLostAppData(profile);
   };
-  expect([await save(), await save()]).toEqual([false, false]);
   const database = join(profile, "Default", "Local Storage", "leveldb");
-  // As after a power failure.
-  writeFileSync(join(database, readFileSync(join(database, "CURRENT"), "utf8").trim()), "");
+  const losePower = () =>
+    writeFileSync(join(database, readFileSync(join(database, "CURRENT"), "utf8").trim()), "");
+  expect(await save()).toBe(false);
+  losePower();
+  expect([await save(), await save()]).toEqual([true, false]);
+  losePower();
   expect([await save(), await save()]).toEqual([true, false]);
 });

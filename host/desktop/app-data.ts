@@ -11,6 +11,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { assertRoomFor, type BrowserOptions, startBrowser } from "./browser/browser-process.ts";
 import { pageOrigin } from "./server/access.ts";
 import { http } from "./server/node-http.ts";
@@ -117,14 +118,17 @@ async function moveAppData(browser: Browser, { script, origins }: AppDataMove): 
 
 /**
  * Whether the browser has deleted what all apps had stored, and begun anew. It does where it can't read that, as after a
- * power failure, and where it could save nothing for some minutes. Then its files are counted from one again.
+ * power failure, and where it could save nothing for some minutes. Then its files are counted from one again. Otherwise
+ * the number has grown whenever this file is newer than our note of it.
  */
 export function hasLostAppData(profile: string): boolean {
-  const numberIn = (path: string) =>
-    Number.parseInt(existsSync(path) ? readFileSync(path, "utf8").replace("MANIFEST-", "") : "");
-  const number = numberIn(join(profile, "Default", "Local Storage", "leveldb", "CURRENT"));
-  const marker = join(profile, "app-data-number");
-  const last = numberIn(marker);
-  if (!Number.isNaN(number) && number !== last) writeFileSync(marker, `${number}`);
-  return number < last;
+  const file = join(profile, "Default", "Local Storage", "leveldb", "CURRENT");
+  const note = join(profile, "app-data-number");
+  const savedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  if (savedAt(file) <= savedAt(note)) return false;
+  const text = readFileSync(file, "utf8").replace("MANIFEST-", "").trim();
+  const last = existsSync(note) ? readFileSync(note, "utf8") : "";
+  // A full disk may take no note: then the next look tells of the loss.
+  writeWholeFileSync(note, text);
+  return Number.parseInt(text) <= Number.parseInt(last);
 }
