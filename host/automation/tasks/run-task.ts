@@ -2,7 +2,7 @@ import { eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
-import { readInterruption } from "#bridge/shared/chat-turns/interruption.ts";
+import { readInterruption, saysAnything } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
@@ -176,12 +176,23 @@ function wasInterrupted({ lastChatId }: TaskRow): boolean {
   return answer !== undefined && readInterruption(answer) !== undefined;
 }
 
+const isRunPrompt = ({ role, content }: ChatMessage) =>
+  role === "user" && content.includes(objectiveHeading);
+
+/**
+ * The next try takes the place of such a one. Else the model would read the objective once for each hour without a
+ * network, and also as it was before the user has corrected it, and carry out all of them.
+ */
+function endsWithUnansweredTry(chatId: number): boolean {
+  const said = messagesOf(chatId);
+  const [prompt, answer] = said.slice(said.findLastIndex(({ role }) => role === "user"));
+  return prompt !== undefined && isRunPrompt(prompt) && !saysAnything(answer?.content ?? "");
+}
+
 /** Of the newest run in the chat, which may hold earlier ones, and what the user has said since. */
 function findRunAnswer(chatId: number): string | undefined {
   const said = messagesOf(chatId);
-  const isPrompt = ({ role, content }: ChatMessage) =>
-    role === "user" && content.includes(objectiveHeading);
-  const next = said[said.findLastIndex(isPrompt) + 1];
+  const next = said[said.findLastIndex(isRunPrompt) + 1];
   return next?.role === "assistant" ? next.content : undefined;
 }
 
@@ -232,7 +243,7 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
     // The tools of the turn ask for both.
     noteTaskChat(task.id, chatId);
     openRuns.add(chatId);
-    await submitPrompt(task, { chatId, appId, prompt });
+    await submitPrompt(task, { chatId, appId, prompt, redo: endsWithUnansweredTry(chatId) });
   } catch (error) {
     openRuns.delete(chatId);
     await deleteUnusedRunChat(chatId).catch((failure: unknown) =>
@@ -245,7 +256,7 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
 
 async function submitPrompt(
   task: TaskRow,
-  turn: { chatId: number; appId: number; prompt: string },
+  turn: { chatId: number; appId: number; prompt: string; redo?: boolean },
 ): Promise<void> {
   const admission = await dispatchScheduledTaskTurn({
     ...turn,

@@ -89,7 +89,7 @@ test("a waited run whose turn is stopped fails, and keeps what the last good run
 });
 
 test("a scheduled run whose turn fails after its start reads as failed, and waits for its interval", async () => {
-  const { id } = createTask({ title: "Report", prompt: "Report", scheduleMinutes: 60 });
+  const { id } = createTask({ title: "Report", prompt: "Tell Bob", scheduleMinutes: 60 });
   model.fail(401, "Bad key");
   await createTaskScheduler().run();
   await expect
@@ -100,11 +100,17 @@ test("a scheduled run whose turn fails after its start reads as failed, and wait
   expect(model.requests).toHaveLength(1);
 
   // No model has answered, so it is tried again within the day, in the same chat.
-  updateTask(id, { scheduleMinutes: 7 * 24 * 60, lastRunAt: new Date(Date.now() - 3_600_000) });
+  // The model reads only what the user wants by now.
+  updateTask(id, {
+    prompt: "Tell Ann",
+    scheduleMinutes: 7 * 24 * 60,
+    lastRunAt: new Date(Date.now() - 3_600_000),
+  });
   model.reply("All is well");
   await createTaskScheduler().run();
   await waitForChatActorIdle(lastChatId!);
   expect(loadTask(id)).toMatchObject({ lastStatus: "completed", lastChatId });
+  expect(JSON.stringify(model.requests[1])).not.toContain("Tell Bob");
   await createTaskScheduler().run();
   expect(model.requests).toHaveLength(2);
 });

@@ -127,6 +127,7 @@ export function dispatchScheduledTaskTurn(turn: {
   prompt: string;
   requestedChatMode: ChatMode | null;
   includePlannerTasks?: boolean;
+  redo?: boolean;
 }): Promise<TurnAdmission> {
   const prompt = withoutAppMentions(turn.prompt);
   return dispatchChatIntentAndWait(
