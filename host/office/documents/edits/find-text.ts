@@ -14,7 +14,7 @@ const classOf = (character: string): string => {
 const parts = "[.,'’٫٬]";
 /**
  * A number is found only as a whole, in the digits of any script: 50 is not in 1.500, nor ٥٠ in ١٥٠. A blank parts
- * thousands as well: 250 € is not in 1 250 €, but it is in "2026 250 €".
+ * thousands as well: 250 € is not in 1 250 €, but it is in "2026 250 €". The year of a date is a number of its own.
  */
 function edgesOf(text: string): [before: string, after: string] {
   const before = /^\p{Nd}{3}(?!\p{Nd})/u.test(text)
@@ -23,9 +23,15 @@ function edgesOf(text: string): [before: string, after: string] {
   const after = /(?<!\p{Nd})\p{Nd}{1,3}$/u.test(text)
     ? String.raw`(?!\p{Zs}\p{Nd}{3}(?!\p{Nd}))`
     : "";
+  const afterMonth = /^\p{Nd}{4}(?!\p{Nd})/u.test(text)
+    ? String.raw`(?<=\p{Nd}\.\p{Nd}{1,2}\.|(?<!\p{Nd}${parts}?)(?:0\d|1[0-2])\.)|`
+    : "";
+  const beforeMonth = /(?<!\p{Nd})\p{Nd}{4}$/u.test(text)
+    ? String.raw`(?=\.\p{Nd}{1,2}\.\p{Nd})|`
+    : "";
   return [
-    /^\p{Nd}/u.test(text) ? String.raw`(?<!\p{Nd}${parts}?)${before}` : "",
-    /\p{Nd}$/u.test(text) ? String.raw`(?!${parts}?\p{Nd})${after}` : "",
+    /^\p{Nd}/u.test(text) ? String.raw`(?:${afterMonth}(?<!\p{Nd}${parts}?))${before}` : "",
+    /\p{Nd}$/u.test(text) ? String.raw`(?:${beforeMonth}(?!${parts}?\p{Nd}))${after}` : "",
   ];
 }
 

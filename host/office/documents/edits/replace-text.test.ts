@@ -44,6 +44,12 @@ test.each([
     "300 €, 1\u202f250 €, 1’250 €, 2026 300 €",
   ],
   ["1 250", "1 300", "1 250, 1 250 000", "1 300, 1 250 000"],
+  [
+    "2026",
+    "2027",
+    "1.1.2026, 03.2026, 2026.1.15, 0.2026, 2026.50, 1.2026.000",
+    "1.1.2027, 03.2027, 2027.1.15, 0.2026, 2026.50, 1.2026.000",
+  ],
 ])("%s becomes %s only where it is the whole number", (find, replace, text, expected) => {
   const result = replaceInParagraphs([text], inPlace(find, replace));
   expect(result?.paragraphs[0]?.text).toBe(expected);
