@@ -118,7 +118,8 @@ describe("documents", () => {
   test("lines that begin with dates keep their days", async () => {
     const markdown = "Feiertage:\n\n1. Mai\n3. Oktober\n25. Dezember\n26. Dezember";
     const bytes = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
-    expect(officeTreeToText(await parseOfficeDocument(bytes))).toBe(markdown);
+    const lines = officeTreeToText(await parseOfficeDocument(bytes)).split(/\n+/);
+    expect(lines).toEqual(markdown.split(/\n+/));
   });
 
   test("a star that a price has begins its note, and no list", () => {

@@ -65,26 +65,24 @@ function listToBlocks(
   scheme: OfficeColorScheme,
   level: number,
 ): DocumentBlock[] {
-  const beginList = (start = 1) =>
-    ordered
-      ? { reference: randomUUID(), isOrdered: true, start, level }
-      : { reference: "list_1", level };
-  let numbering = beginList();
-  let last = 0;
-  return children.flatMap((item) => {
-    const number = numberOfItem(item);
-    // What does not count on, such as dates, begins another list.
-    if (number !== undefined && number !== last + 1) numbering = beginList(number);
-    last = number ?? 0;
-    return item.children.flatMap((child, index) => {
+  const numbers = children.map(numberOfItem);
+  const numbering = ordered
+    ? { reference: randomUUID(), isOrdered: true, start: numbers[0] ?? 1, level }
+    : { reference: "list_1", level };
+  // Those of dates, for example, do not count on: they are a part of the text.
+  const areTyped =
+    ordered === true && numbers.some((number, at) => at > 0 && number !== numbers[at - 1]! + 1);
+  return children.flatMap((item, place) =>
+    item.children.flatMap((child, index) => {
       if (child.type === "list") return listToBlocks(child, scheme, level + 1);
       if (child.type !== "paragraph") return nodeToBlocks(child, scheme);
       const isTask = index === 0 && typeof item.checked === "boolean";
       return styledListItem(child, {
         numbering,
-        isContinued: index > 0,
+        isContinued: areTyped || index > 0,
+        ...(areTyped && index === 0 && { mark: `${numbers[place]}. ` }),
         ...(isTask && { mark: item.checked ? "☑ " : "☐ " }),
       });
-    });
-  });
+    }),
+  );
 }

@@ -158,7 +158,9 @@ function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
   const [start, room = ""] = [items[0]?.index ?? 0, items[0]?.[1]];
   const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
     const indent = "  ".repeat(depth);
-    const sign = items.find((item) => item[1] === indent)?.[2] ?? "1.";
+    const next = items.find((item) => item[1] === indent)?.[2] ?? "1.";
+    // The one before "3." is "2.".
+    const sign = next.replace(/\d+/, (number) => String(Math.max(1, Number(number) - 1)));
     return `\n${indent}${sign} ${outerItem}\n\n`;
   });
   const whole = markdown.slice(0, start) + outer.join("") + markdown.slice(start);
