@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import {
   type BrowserAutomationEvent,
@@ -90,6 +90,26 @@ test("Enter takes the highlighted suggestion, and a page that changes leaves the
 
   await button("Back").click();
   await shows("No way back");
+});
+
+test("the page before gets nothing of the Enter that opens an address", async () => {
+  const sent: string[] = [];
+  class OpenSocket extends EventTarget {
+    static readonly OPEN = 1;
+    readonly readyState = 1;
+    readonly close = () => {};
+    readonly send = (message: string) => sent.push(message);
+  }
+  vi.stubGlobal("WebSocket", OpenSocket);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { visited } = await openPanel();
+  await address().fill("https://news.test/");
+  await userEvent.keyboard("{Enter>3/}");
+  expect(visited).toEqual(["https://news.test/"]);
+  const typed = () => sent.filter((message) => /"type":"(text|key)"/.test(message));
+  expect(typed()).toEqual([]);
+  await userEvent.keyboard("{Enter}");
+  expect(typed()).toHaveLength(2);
 });
 
 test("an address that is typed while the browser starts is opened once it runs", async () => {

@@ -15,6 +15,7 @@ export function forwardKeyboard(
     send({ type: "text", text });
   };
 
+  forgetPressesFromElsewhere(field);
   field.addEventListener("keydown", (event) => {
     // The window's shortcuts rest while the page has the keyboard.
     event.stopPropagation();
@@ -33,6 +34,22 @@ export function forwardKeyboard(
   field.addEventListener("input", (event) => {
     if (field.value && !event.isComposing) sendText(field.value);
   });
+}
+
+/**
+ * A key may go down in another field and move the focus here. The rest of that press is not for the page: the Enter
+ * that opens an address would send the form of the page before.
+ */
+function forgetPressesFromElsewhere(field: HTMLTextAreaElement): void {
+  const pressed = new Set<string>();
+  for (const type of ["keydown", "keypress", "keyup"] as const)
+    field.addEventListener(type, (event) => {
+      if (type === "keydown" && !event.repeat) pressed.add(event.code);
+      if (pressed.has(event.code)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    });
+  field.addEventListener("blur", () => pressed.clear());
 }
 
 const isComposing = (event: KeyboardEvent) =>
