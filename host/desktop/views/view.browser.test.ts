@@ -16,11 +16,12 @@ import { View } from "./view.ts";
 const html = `<!doctype html><title>0</title><script>
   onclick = () => (document.documentElement.style.background = "hsl(" + ++document.title * 47 + " 90% 50%)");
 </script>`;
+const shop = `<iframe name="till" src="../"></iframe><form method="post" action="paid" target="till"></form>`;
 const server = serveForTests({
   path: "/page",
   env: () => ({}),
-  respond: () =>
-    new Response(html, {
+  respond: (_request, path) =>
+    new Response(path === "/shop/" ? shop : html, {
       headers: { "Content-Type": "text/html", "Cache-Control": "max-age=60" },
     }),
 });
@@ -148,6 +149,20 @@ test("neither the way back nor a reload sends a form again", async () => {
     await view.settle();
   }
   expect(server.requests.at(-1)).toMatchObject({ method: "GET", path: "/page/order" });
+  expect(sent()).toBe(1);
+});
+
+test("nor does the way back to a page with a frame that shows the answer to one", async () => {
+  const sent = () => server.requests.filter(({ path }) => path === "/page/shop/paid").length;
+  await view.load(`${server.url}/page/shop/`);
+  await view.evaluate("document.forms[0].submit()");
+  await expect.poll(sent).toBe(1);
+  await view.settle();
+  await load();
+  await view.back();
+  await expect.poll(view.url).toContain("shop");
+  await view.settle();
+  expect(await view.evaluate("frames[0].location.pathname")).toBe("/page/shop/paid");
   expect(sent()).toBe(1);
 });
 

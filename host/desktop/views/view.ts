@@ -316,8 +316,8 @@ export class View implements EmbeddedView {
     const { entries, currentIndex } = await this.#session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + step];
     if (!entry || entry.url === blankPage) return;
-    // Without the cache the browser would send a form again to show its answer, and with it an order.
-    await this.#prepareToLeave(entry.url, entry.transitionType === "form_submit");
+    // Without the cache the browser would send a form again to show its answer, also in a frame, and with it an order.
+    await this.#prepareToLeave(entry.url, true);
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
