@@ -361,10 +361,10 @@ export class BrowserAutomation {
         "The page has changed while the user was asked, so nothing was done. Read it again.",
       );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
-    const isFree = opensPage.has(name) || sent || (page && mayTryOut(page, call));
+    const ask = opensPage.has(name) || sent ? undefined : beforeSubmission;
     const findAnswer =
       (maySend || opensPage.has(name) || noticedByPage.test(name)) &&
-      (await askBeforeForms(currentPage.get(), name, args, isFree ? undefined : beforeSubmission));
+      (await askBeforeForms(currentPage.get(), { name, args, call }, ask));
     const { operation, args: input } = step;
     const execute = async () => {
       const done = await executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
@@ -470,8 +470,12 @@ const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=s
 /** By such a form, as shops have one to sort by, the page only asks for another one. */
 const getForm = "form:is([method=get i], [action]:not([method], [action^='javascript:' i]))";
 
+/** What is looked for is a text: in a shop, a number `q` is the quantity. */
+const searchField =
+  "[type=search], :is(textarea, input:not([type]), [type=text]):is([name=q], [name=query], [name=search], [name=s])";
+
 /** One that leads to no other page waits for a script. One that orders something has other fields. */
-const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has(:is([type=search], [name=q], [name=query], [name=search], [name=s]):not([type=hidden]))):not(:has([type=password], [type=email]))`;
+const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has(${searchField})):not(:has([type=password], [type=email]))`;
 
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
@@ -505,7 +509,7 @@ async function describePress(
   // Without a field that takes it, each letter may be a shortcut of the page.
   const isKey = mayFill && name === "send_keys" && !presses(asText(args.keys));
   const isMove = isKey && onlyMoves(asText(args.keys));
-  const isText = isKey && !isMove;
+  const isText = isKey ? !isMove : mayFill && name === "input_text";
   const changed = isMove ? changedByMove : name === "click_element" ? changedByClick : "*";
   const sent = isText || name === "input_text" ? sentByWriting : sentByChange;
   const saved = mayFill ? `:is(${changed}):is(${sent})` : changed;
@@ -523,8 +527,7 @@ async function describePress(
  */
 async function askBeforeForms(
   page: EmbeddedView,
-  name: string,
-  args: OperationArgs,
+  { name, args, call }: OwnOperation,
   ask: Caller["beforeSubmission"],
 ): Promise<() => Promise<void> | undefined> {
   let answer: Promise<void> | undefined;
@@ -532,7 +535,9 @@ async function askBeforeForms(
   const any = { isText: false, isMove: false, isEnter: false, saved: "*", searchForm: ":not(*)" };
   // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
   const changed = ask && !page.openDialog() && (await page.act("describePress", index, any));
-  const mayPost = (sendsTo: string) => {
+  const mayPost = async (sendsTo: string) => {
+    // The model may try out its own app. By a form of another site, that app sends letters, too.
+    if (mayTryOut(new URL(sendsTo), call)) return true;
     answer ??= ask?.({ operation: name, ...args, ...changed, sendsTo }) ?? Promise.resolve();
     return answer.then(
       () => true,

@@ -538,7 +538,7 @@ describe("the agent's tool", () => {
     };
     missionApprovalEvents.on("approval_pending", answer);
     onTestFinished(() => void missionApprovalEvents.off("approval_pending", answer));
-    return { turn: startBrowserTurn(host, tool, app.id, { chatId, ...options }), asked };
+    return { turn: startBrowserTurn(host, tool, app.id, { chatId, ...options }), asked, app };
   }
 
   test("a mission's worker sends nothing from a website before the user has seen it", async () => {
@@ -553,6 +553,7 @@ describe("the agent's tool", () => {
       <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
       <form action="search"><input type="search" name="q" value="red tea"><button>Search</button><button>Delete</button></form>
       <button id="bid">Bid</button> <input readonly value="Book 10:30"> <input type="reset" value="Delete draft">
+      <form action="order"><input type="number" name="q" value="1"><button>Buy now</button></form> <p contenteditable>Dear all</p>
       <script>setInterval(() => (bid.textContent = "Bid " + Date.now()), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -605,8 +606,9 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     answers.push("approved");
     expect(await turn.run("click_element", { index: 13 })).toContain("has changed while");
-    for (const index of [12, 14, 15])
+    for (const index of [12, 14, 15, 17])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    expect(await turn.run("input_text", { index: 18, text: "Hello" })).toContain('"input": true');
     const found = { url: site("search?q=red+tea") };
     expect(await turn.result("click_element", { index: 11 })).toEqual(found);
     turn.window.destroy();
@@ -658,6 +660,26 @@ describe("the agent's tool", () => {
     expect(opened).toContain("Keep your booking?");
     expect(await turn.run("answer_dialog", { accept: false })).toContain("BLOCKED");
     expect(sent).toHaveBeenCalledOnce();
+    turn.window.destroy();
+  });
+
+  test("a mission's worker tries out its own app, and sends nothing from there to another site", async () => {
+    const { turn, asked, app } = startWorkerTurn([]);
+    const forms = ["saved", site("mailbox")].map(
+      (action) => `<form method="post" action="${action}"><button>Send</button></form>`,
+    );
+    const preview = await serveText(`<!doctype html>${forms.join("")}`);
+    runningApps.set(app.id, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
+    await turn.run("go_to_url", { url: preview });
+    await turn.run("read_page");
+    expect(await turn.result("click_element", { index: 0 })).toMatchObject({
+      url: `${preview}saved`,
+    });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 1 })).toContain("BLOCKED");
+    expect(asked).toEqual([
+      expect.stringMatching(/"element":"button Send".*"sendsTo":".*mailbox"/),
+    ]);
     turn.window.destroy();
   });
 
