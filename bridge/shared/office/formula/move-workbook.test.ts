@@ -193,7 +193,7 @@ test("the next month begins with the last balance of a month, whatever happens t
   expect(firsts(computeEdited(pasted, 0, months[0]!.grid, known))[0]).toBe("=May!B4");
 });
 
-test("a total counts a new first entry, though the header has years", () => {
+test("totals count a new first entry, though the header has years", () => {
   const rows = [
     ["Item", "2026"],
     ["a", "1"],
@@ -201,6 +201,13 @@ test("a total counts a new first entry, though the header has years", () => {
     ["Total", "=SUM(B2:B3)"],
   ];
   const move = { axis: "row", at: 1, count: 1 } as const;
-  const [sheet] = moveWorkbook(openWorkbook([sheetOf(rows)]), 0, move, 0).workbook;
-  expect(sheet?.grid[4]?.[1]?.text).toBe("=SUM(B2:B4)");
+  const list = sheetOf(rows, "List");
+  const overview = sheetOf([["=SUM(List!B2:B3)"]]);
+  const { workbook } = moveWorkbook(openWorkbook([list, overview]), 0, move, 0);
+  expect(workbook[0]?.grid[4]?.[1]?.text).toBe("=SUM(B2:B4)");
+  expect(workbook[1]?.grid[0]?.[0]?.text).toBe("=SUM(List!B2:B4)");
+
+  const withoutTotal = { ...list, grid: list.grid.slice(0, 3) };
+  const other = moveWorkbook(openWorkbook([withoutTotal, overview]), 0, move, 0).workbook[1];
+  expect(other?.grid[0]?.[0]?.text).toBe("=SUM(List!B2:B4)");
 });

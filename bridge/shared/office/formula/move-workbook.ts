@@ -37,6 +37,7 @@ import {
   type SheetModel,
   type Workbook,
 } from "./sheet.ts";
+import type { FormulaValue } from "./values.ts";
 
 /** Inserts rows or columns of one item into a table, or deletes them. */
 export function moveItems<Item>(
@@ -131,11 +132,16 @@ function findList(
   const end = axis === "row" ? grid.length : (grid[0]?.length ?? 0);
   let next = at;
   while (next < end && lineAt(next).every((value) => value === null)) next++;
-  const [header, first] = [lineAt(at - 1), lineAt(next)].map((line) => ({
-    hasText: line.some((value) => typeof value === "string" && value !== ""),
-    hasNumber: line.some((value) => typeof value === "number"),
-  }));
-  if (header?.hasText && !header.hasNumber && first?.hasNumber) return "after";
+  const header = lineAt(at - 1);
+  const isNumber = (value: FormulaValue) => typeof value === "number";
+  // The names of columns may be years. An entry of 2000 has others above it.
+  const isFirst = at < 2 || !lineAt(at - 2).some(isNumber);
+  const isYear = (value: FormulaValue) =>
+    typeof value === "number" && Number.isInteger(value) && value > 1900 && value < 2100;
+  const isHeader =
+    header.some((value) => typeof value === "string" && value !== "") &&
+    header.every((value) => !isNumber(value) || (isFirst && isYear(value)));
+  if (isHeader && lineAt(next).some(isNumber)) return "after";
   return like === at - 1 ? "before" : undefined;
 }
 
