@@ -1,7 +1,7 @@
 import type { Mission, MissionMilestone, MissionStatus } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { historyEntry } from "#host/agent/missions/ledger-format.ts";
-import { isMissionHalted, writeMissionLedger } from "#host/agent/missions/ledger.ts";
+import { writeMissionLedger } from "#host/agent/missions/ledger.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
 import { resolveMissionProject } from "../projects.ts";
 
@@ -28,13 +28,8 @@ export function syncMilestoneFromPlannerTask(card: PlannerTaskRow): void {
   });
 }
 
-function statusAfterChange(
-  { status, activeBot }: Mission,
-  milestones: MissionMilestone[],
-): MissionStatus {
+/** Whether a mission is in progress, only its runner says: by a card alone, nobody begins to work. */
+function statusAfterChange({ status }: Mission, milestones: MissionMilestone[]): MissionStatus {
   if (milestones.every((milestone) => milestone.status === "done")) return "DONE";
-  if (status === "BLOCKED" || isMissionHalted({ status })) return status;
-  // Nobody works on a mission that was done: the user starts it again.
-  if (activeBot === null) return "PAUSED";
-  return milestones.some((milestone) => milestone.status !== "todo") ? "IN PROGRESS" : "PLANNING";
+  return status === "DONE" ? "PAUSED" : status;
 }

@@ -128,6 +128,18 @@ test("notes that somebody writes while a model works on the card stay, until the
   expect(findCard(taskId)?.description).toBe(description);
 });
 
+test("a card sets no mission going, nor one at work back to its planning", () => {
+  const { id: appId, folder } = host.addApp();
+  const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));
+  createMissionLedger(folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
+  const link = { appId, missionSlug: "go", missionMilestoneId: "milestone-1" };
+  const { id } = createCard({ ...link, title: "One", status: "in_progress" });
+  expect(readMissionLedger(folder, "go").status).toBe("PLANNING");
+  writeMissionLedger(folder, "go", { status: "IN PROGRESS" });
+  updateCard(id, { status: "todo" });
+  expect(readMissionLedger(folder, "go").status).toBe("IN PROGRESS");
+});
+
 test("a mission that the user finishes by himself has no error and no next milestone", () => {
   const { id: appId, folder } = host.addApp();
   const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));

@@ -207,16 +207,16 @@ function recordFailure(taskId: number, error: unknown): void {
 export function findBrokenRun({ lastChatId, lastStatus }: TaskRow) {
   if (lastChatId === null || lastStatus !== "failed") return undefined;
   const answer = findRunAnswer(lastChatId);
+  const wasCut = answer !== undefined && readInterruption(answer) !== undefined;
   const isWhole =
     answer !== undefined &&
-    readInterruption(answer) === undefined &&
+    !wasCut &&
     !endsWithCancellationMarker(answer) &&
     findReportedFailure(answer) === undefined;
   if (isWhole) return undefined;
   const tries = messagesOf(lastChatId).filter(({ role }) => role === "user").length;
   if (tries === 0 || tries >= maxTries) return undefined;
-  const isAnswered = findLastAnswer(lastChatId, amongAllTries) !== undefined;
-  return { chatId: lastChatId, isAnswered };
+  return { chatId: lastChatId, hasReachedModel: saysAnything(answer ?? ""), wasCut, tries };
 }
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {

@@ -19,11 +19,18 @@ export function isTaskDue(
 
 const retryMs = 60 * 60_000;
 
-/** A run that reached no model has cost nothing, and a weekly one would else be lost for the week. */
-const mayTryAgain = (task: TaskRow): boolean =>
-  task.lastStatus === "failed" &&
-  hasPassed(retryMs, task.lastRunAt) &&
-  findBrokenRun(task)?.isAnswered === false;
+/** Each costs money, and what has cut the others may cut this one. */
+const maxCutTries = 3;
+
+/**
+ * Else a weekly run would be lost for the week, since there was no network or the user has closed his laptop. One that
+ * reached no model has cost nothing; one that was cut goes on with what it has begun.
+ */
+function mayTryAgain(task: TaskRow): boolean {
+  if (task.lastStatus !== "failed" || !hasPassed(retryMs, task.lastRunAt)) return false;
+  const run = findBrokenRun(task);
+  return run !== undefined && (!run.hasReachedModel || (run.wasCut && run.tries < maxCutTries));
+}
 
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
 

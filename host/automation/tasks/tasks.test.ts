@@ -324,6 +324,20 @@ test.each([
   expect(loadTask(id).lastStatus).toBe("completed");
 });
 
+test("a weekly run that was cut off goes on an hour later, a few times", async () => {
+  const { id } = createTask({ title: "Week", prompt: "Report", scheduleMinutes: 10_080 });
+  model.reply(...Array<string>(5).fill("Half\n\n[Response interrupted]"));
+  for (let hour = 0; hour < 5; hour++) {
+    await createTaskScheduler().run();
+    await waitForChatActorIdle(loadTask(id).lastChatId!);
+    await expect.poll(() => openRuns.size).toBe(0);
+    recordInterruptedRuns();
+    updateTask(id, { lastRunAt: new Date(Date.now() - 3_600_000) });
+  }
+  expect(model.requests).toHaveLength(3);
+  updateTask(id, { enabled: false });
+});
+
 test("what a run was told to stop goes on in its chat, and a new run begins after a whole one", async () => {
   const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 1440 });
   const work = model.stream("The first is sent.");
