@@ -93,13 +93,16 @@ export function followWorkItems(
   return { left: type === "UNDONE" ? followed.toReversed() : followed, notes: [...notes] };
 }
 
+/** Returns what a redo has to do again. What the user has taken back himself, such as a task, stays away then, too. */
 function takeBack(change: WorkItemChange, notes: Set<string>): WorkItemChange {
   const { kind, id, before, after } = change;
   const present = kinds[kind].find(id);
-  if (!present) return change;
+  if (!present) return { ...change, before: {}, after: {} };
   if (before) {
-    replaceFields(change, after, before);
-    return change;
+    const fields = replaceFields(change, after, before);
+    const isTaken = ([field]: [string, unknown]) => fields.includes(field);
+    const pick = (row: Row): Row => Object.fromEntries(Object.entries(row).filter(isTaken));
+    return { ...change, before: pick(before), after: pick(after) };
   }
   const row = toStored(present);
   if (Object.keys(row).some((field) => !bookkeeping.has(field) && !isSame(field, row, after))) {
@@ -120,16 +123,17 @@ function carryOutAgain(change: WorkItemChange): WorkItemChange {
   return change;
 }
 
-/** Gives a row these fields, where it still has the former ones. */
-function replaceFields({ kind, id }: WorkItemChange, from: Row, to: Row): void {
+/** Gives a row these fields, where it still has the former ones. Returns their names. */
+function replaceFields({ kind, id }: WorkItemChange, from: Row, to: Row): string[] {
   const present = kinds[kind].find(id);
-  if (!present) return;
+  if (!present) return [];
   const row = toStored(present);
   const changed = Object.keys(to).filter(
     (field) => !isSame(field, from, to) && isSame(field, row, from) && field !== "updatedAt",
   );
   const fields = Object.fromEntries(changed.map((field) => [field, to[field]]));
   if (changed.length > 0) kinds[kind].update(id, revive(kind, fields));
+  return changed;
 }
 
 const isSame = (field: string, a: Row, b: Row) => isDeepStrictEqual(a[field], b[field]);

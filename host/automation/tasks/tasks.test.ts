@@ -15,14 +15,25 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
+import { createCard, findCard } from "../planner/cards.ts";
 import { taskTools } from "../tools/tasks.ts";
 import { followWorkItems } from "../turn-changes.ts";
-import { createTask, listNewestTasks, loadTask, updateTask } from "./records.ts";
+import {
+  createTask,
+  deleteTask,
+  findTask,
+  listNewestTasks,
+  loadTask,
+  updateTask,
+} from "./records.ts";
 import { openRuns, recordInterruptedRuns, runTask } from "./run-task.ts";
 import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
 
 const model = scriptModel();
 const host = startTestHost();
+
+/** As the database keeps it with an answer. */
+const toStored = (row: object) => JSON.parse(JSON.stringify(row)) as Record<string, unknown>;
 
 test.each([
   [null, null, false],
@@ -195,7 +206,7 @@ test("a run that an undo has ended goes on after the redo", async () => {
   const work = model.stream("Writing");
   const { chatId } = await runTask(task.id);
   await work.requested;
-  const after = JSON.parse(JSON.stringify(task)) as Record<string, unknown>;
+  const after = toStored(task);
   const undone = followWorkItems("UNDONE", [{ kind: "task", id: task.id, before: null, after }]);
   await waitForChatActorIdle(chatId);
   followWorkItems("CARRIED_OUT", undone.left);
@@ -205,6 +216,24 @@ test("a run that an undo has ended goes on after the redo", async () => {
   await waitForChatActorIdle(chatId);
   expect(loadTask(task.id)).toMatchObject({ lastStatus: "completed", lastChatId: chatId });
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("YOU HAVE BEGUN");
+});
+
+test("what the user has deleted or changed himself stays so after an undo and a redo", () => {
+  const made = createTask({ title: "Mail", prompt: "Write to all", enabled: false });
+  const card = createCard({ title: "Call", priority: "medium" });
+  const changes = [
+    { kind: "task", id: made.id, before: null, after: toStored(made) },
+    {
+      kind: "card",
+      id: card.id,
+      before: toStored(card),
+      after: toStored({ ...card, priority: "low" }),
+    },
+  ] as const;
+  deleteTask(made.id);
+  followWorkItems("CARRIED_OUT", followWorkItems("UNDONE", changes).left);
+  expect(findTask(made.id)).toBeUndefined();
+  expect(findCard(card.id)?.priority).toBe("medium");
 });
 
 test("a scheduled run that was not allowed what it needs reads as failed", async () => {
