@@ -6,8 +6,8 @@ export type CaretPath = readonly number[];
 
 export interface Caret {
   areaId: string;
-  /** Without one, the caret is at the end. */
-  path?: CaretPath;
+  /** Or how many letters stand before the caret. Without one, it is at the end. */
+  path?: CaretPath | number;
 }
 
 export const copyContent = (area: HTMLElement): Node => area.cloneNode(true);
@@ -25,7 +25,7 @@ export function readCaret(area: HTMLElement): CaretPath | undefined {
   return path;
 }
 
-export function placeCaret(area: HTMLElement, path?: CaretPath): void {
+export function placeCaret(area: HTMLElement, path?: CaretPath | number): void {
   area.focus({ preventScroll: true });
   const selection = getSelection();
   // Behind the break that gives an empty line its height, what an input method writes begins with its first letter twice.
@@ -35,7 +35,8 @@ export function placeCaret(area: HTMLElement, path?: CaretPath): void {
     end,
     end instanceof Text ? end.length : Math.max(0, end.childNodes.length - 1),
   );
-  if (!path) return;
+  if (typeof path === "number") placeCaretAtOffset(area, path);
+  if (typeof path !== "object") return;
   const node = path
     .slice(0, -1)
     .reduce<Node | undefined>((at, index) => at?.childNodes[index], area);
@@ -53,8 +54,7 @@ export function readCaretOffset(area: HTMLElement): number {
   return before.toString().length;
 }
 
-export function placeCaretAtOffset(area: HTMLElement, offset: number): void {
-  placeCaret(area);
+function placeCaretAtOffset(area: HTMLElement, offset: number): void {
   const texts = document.createTreeWalker(area, NodeFilter.SHOW_TEXT);
   let left = offset;
   for (let node = texts.nextNode(); node instanceof Text; node = texts.nextNode()) {
@@ -82,8 +82,8 @@ export function isCaretAt(edge: "start" | "end", area: HTMLElement): boolean {
   return isBlank(content) && breaks <= (edge === "end" ? 1 : 0);
 }
 
-/** Replaces the selection by the text, and takes away what stands behind it. */
-export function cutBehindCaret(area: HTMLElement, text: string): DocumentFragment {
+/** Replaces the selection by the content, and takes away what stands behind it. */
+export function cutBehindCaret(area: HTMLElement, content: DocumentFragment): DocumentFragment {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : document.createRange();
   if (!area.contains(range.commonAncestorContainer)) {
@@ -91,7 +91,7 @@ export function cutBehindCaret(area: HTMLElement, text: string): DocumentFragmen
     range.collapse(false);
   }
   range.deleteContents();
-  if (text) range.insertNode(new Text(text));
+  if (content.firstChild) range.insertNode(content);
   range.collapse(false);
   range.setEnd(area, area.childNodes.length);
   const behind = range.extractContents();

@@ -4,11 +4,16 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
-import { readClipboard } from "./clipboard-text.ts";
 import { isCaretAt } from "./area-content.ts";
-import { EditableArea, holdsNotes, pasteAsText, runEditingCommand } from "./editable-area.tsx";
+import {
+  EditableArea,
+  holdsNotes,
+  insertRuns,
+  readPasted,
+  runEditingCommand,
+} from "./editable-area.tsx";
 import { isBlank } from "./note-signs.ts";
-import { paragraphToHtml } from "./runs.ts";
+import { linesOf, paragraphToHtml } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 import { cellToHtml } from "./write-document.ts";
 
@@ -86,7 +91,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
       event.preventDefault();
       // A second Enter ends a list.
       if (isEmpty && look.bulleted) session.setLook(id, { bulleted: false });
-      else session.splitAtCaret(id, ["", ""]);
+      else session.splitAtCaret(id, [[], []]);
     } else if (key === "Backspace" || key === "Delete") {
       if (isEmpty) session.remove(id, key === "Delete" ? "after" : "before");
       else if (!isCaretAt(key === "Delete" ? "end" : "start", area)) return;
@@ -95,13 +100,11 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
     }
   }
   function handlePaste(event: ClipboardEvent) {
-    const { text } = readClipboard(event.clipboardData);
-    const lines = text.split(/\n+/).filter((line) => line.trim() !== "");
-    if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) pasteAsText(event, session);
-    else {
-      event.preventDefault();
-      session.splitAtCaret(id, lines);
-    }
+    event.preventDefault();
+    const runs = readPasted(event, session);
+    const lines = linesOf(runs);
+    if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) insertRuns(runs);
+    else session.splitAtCaret(id, lines);
   }
   return (
     <>

@@ -1,5 +1,7 @@
 // What this and other programs copy, as a text and as a page that show the same.
+import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { raiseFigures } from "../raised-figures.ts";
+import { simplify } from "./runs.ts";
 
 const aroundBlocks = / ?(<\/?(?:p|div|h\d|li|ol|ul|body|html)\b[^<>]*>) ?/gi;
 
@@ -16,9 +18,36 @@ export function readClipboard(clipboardData: DataTransfer): { text: string; page
   const isOwn = html.includes("data-of=");
   const page = new DOMParser().parseFromString(isOwn ? html : joinLines(html), "text/html");
   // Below its text, LibreOffice numbers the notes and leaves out what they say.
-  for (const note of page.querySelectorAll("div[id^=sdfootnote]")) note.remove();
+  for (const note of page.querySelectorAll("div[id^=sdfootnote], style, script")) note.remove();
   // Browsers write a space at either end like this.
   for (const end of page.querySelectorAll("span"))
     if (end.textContent === "\u00a0") end.textContent = " ";
   return { text: raiseFigures(text, page), page };
+}
+
+const withoutBlanks = (text: string) => text.replaceAll(/\s/g, "");
+
+/**
+ * The text, with what is bold and the like in the page. That breaks its lines elsewhere, and leaves out the signs and
+ * numbers of lists, so line by line the same letters are looked for.
+ */
+export function withLooksOf(page: Run[], text: string): Run[] {
+  const letters = withoutBlanks(page.map((run) => run.text).join(""));
+  const looks = page.flatMap(({ text: words, ...look }) =>
+    Array.from({ length: withoutBlanks(words).length }, () => look),
+  );
+  let place = 0;
+  const runs = text.split(/(?<=\n)/).flatMap((line): Run[] => {
+    const words = [line, line.replace(/^\s*\S+\s+/, "")].find((part) =>
+      letters.startsWith(withoutBlanks(part), place),
+    );
+    if (words === undefined) return [{ text: line }];
+    const sign = { text: line.slice(0, line.length - words.length) };
+    const rest = words.split("").map((letter) => {
+      if (letter.trim()) return { text: letter, ...looks[place++] };
+      return { text: letter, ...(looks[place - 1] === looks[place] && looks[place]) };
+    });
+    return [sign, ...rest];
+  });
+  return simplify(runs);
 }

@@ -442,6 +442,67 @@ test("a pasted line keeps its bold words and raised figures, and is taken back a
   await expect.poll(() => written).toEqual(documentOf({ paragraph: { sourceId: "1", children } }));
 });
 
+test("pasted paragraphs keep their looks, and neither a picture nor what is typed to search for changes the text", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const data = documentOf({ paragraph: { sourceId: "1", text: "Lease. Signed" } });
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={17} filePath="letter.docx" />);
+  const paste = (text: string, html: string) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", text);
+    clipboardData.setData("text/html", html);
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  };
+  await page.getByText("Lease. Signed").click();
+  await userEvent.keyboard("{Home}{ArrowRight>7/}");
+  const items = "<ol><li><p>The <b>Tenant</b>\npays</p><li><p>No <i>pets</i></p></ol>";
+  const end = `<b style="font-weight:normal"><p>Zurich, <span style="font-weight:700">May</span></p></b>`;
+  paste(
+    "Terms\n    1. The Tenant pays\n    2. No pets\n\nZurich, May",
+    `<p>Terms</p>${items}${end}`,
+  );
+  await userEvent.keyboard("!{Shift>}{ArrowRight>3/}{/Shift}");
+  paste("", "");
+  await userEvent.keyboard("{Control>}f{/Control}rent");
+  await button("Save").click();
+  const follows = "1";
+  await expect
+    .poll(() => written)
+    .toEqual(
+      documentOf(
+        { paragraph: { sourceId: "1", children: [{ text: "Lease. Terms" }] } },
+        {
+          paragraph: {
+            follows,
+            children: [{ text: "    1. The " }, { text: "Tenant", bold: true }, { text: " pays" }],
+          },
+        },
+        {
+          paragraph: {
+            follows,
+            children: [{ text: "    2. No " }, { text: "pets", italic: true }],
+          },
+        },
+        {
+          paragraph: {
+            follows,
+            restOf: "1",
+            children: [{ text: "Zurich, " }, { text: "May!", bold: true }, { text: "Signed" }],
+          },
+        },
+      ),
+    );
+});
+
 test("underlined words, callouts and dividers are saved as the page shows them", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();

@@ -15,6 +15,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { hasCommandModifier } from "#ui/kit/platform.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
@@ -63,6 +64,9 @@ const appended = [
 /** A long document is rendered where it is in view. Its areas keep what was typed into them. */
 const pageSize = 50;
 const blockHeight = 32;
+
+/** Word processors open a field with these keys, to find, go to, replace or link something. */
+const fieldKeys = ["f", "g", "h", "k"];
 
 const outlineLooks = ["", "font-semibold text-1", "pl-4", "pl-6 text-micro", "pl-8 text-micro"];
 
@@ -166,7 +170,11 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     else if (key === "y") travel(redo);
     // Chromium on Linux underlines nothing by itself.
     else if (key === "u") format("underline");
-    else return;
+    // There is none here, and what he types for it must not go into the text.
+    else if (hasCommandModifier(event) && fieldKeys.includes(key)) {
+      focusedArea?.blur();
+      getSelection()?.removeAllRanges();
+    } else return;
     event.preventDefault();
     event.stopPropagation();
   }

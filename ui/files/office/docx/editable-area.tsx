@@ -3,7 +3,7 @@ import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { readClipboard } from "./clipboard-text.ts";
+import { readClipboard, withLooksOf } from "./clipboard-text.ts";
 import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 
@@ -16,14 +16,19 @@ export function runEditingCommand(command: string, value?: string): void {
 const ordinarySpaces = (text: string) => text.replaceAll("\u00a0", " ");
 
 /**
- * Foreign markup would show what the file cannot keep. Of a line, what is bold and the like stays so. A note of another
- * document, which has it to itself, becomes a part of the text.
+ * Foreign markup would show what the file cannot keep. What is bold and the like stays so. A note of another document,
+ * which has it to itself, becomes a part of the text.
  */
-function readPasted({ clipboardData }: ClipboardEvent, { id }: DocumentSession): Run[] {
+export function readPasted(event: ClipboardEvent, { id }: DocumentSession): Run[] {
+  const { clipboardData, currentTarget } = event;
   const { text, page } = readClipboard(clipboardData);
   const read = () => readRuns(page.body.childNodes);
   // Browsers copy no-break spaces as ordinary ones into the text alone.
-  if (ordinarySpaces(textOf({ children: read() })) !== ordinarySpaces(text)) return [{ text }];
+  if (ordinarySpaces(textOf({ children: read() })) !== ordinarySpaces(text))
+    // Of several lines with markup, the browser puts some beside the paragraphs of a cell.
+    return text.includes("\n") && currentTarget.closest("td")
+      ? [{ text }]
+      : withLooksOf(read(), text);
   for (const note of page.querySelectorAll<HTMLElement>("[data-note]")) {
     const { text: words } = note.dataset;
     if (!note.closest(`[data-of="${id}"]`)) note.replaceWith(words ? ` [${words}]` : "");
@@ -36,9 +41,9 @@ const hasNote = ({ text }: Run) => text !== withoutNoteSigns(text);
 export const holdsNotes = ({ clipboardData }: ClipboardEvent): boolean =>
   clipboardData.getData("text/html").includes("data-note=");
 
-export function pasteAsText(event: ClipboardEvent, session: DocumentSession): void {
-  event.preventDefault();
-  const children = readPasted(event, session);
+export function insertRuns(children: Run[]): void {
+  // A copied picture has no text, and what is selected would be gone without it.
+  if (children.length === 0) return;
   if (children.some((run) => Object.keys(run).length > 1 || hasNote(run)))
     runEditingCommand("insertHTML", paragraphToHtml({ children }));
   else runEditingCommand("insertText", textOf({ children }));
@@ -149,7 +154,10 @@ export function EditableArea({
       )}
       onCopy={(event) => copyText(event, session)}
       onCut={(event) => copyText(event, session)}
-      onPaste={(event) => pasteAsText(event, session)}
+      onPaste={(event) => {
+        event.preventDefault();
+        insertRuns(readPasted(event, session));
+      }}
       onDrop={(event) => event.preventDefault()}
       {...props}
     />

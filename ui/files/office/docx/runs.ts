@@ -13,7 +13,7 @@ const formats = [
 ] as const;
 
 /** Reduces runs to their text and the four formats, and joins neighbours that look the same. */
-function simplify(runs: Run[]): Run[] {
+export function simplify(runs: Run[]): Run[] {
   const joined: Run[] = [];
   for (const run of runs.filter(({ text }) => text)) {
     const last = joined.at(-1);
@@ -52,6 +52,12 @@ export function paragraphToHtml(paragraph: Paragraph): string {
   return showNoteSigns(html.join("")) + (endsEmpty ? "<br>" : "");
 }
 
+/** Without the break of an empty line. */
+export function showRuns(children: Run[]): DocumentFragment {
+  const page = document.createRange();
+  return page.createContextualFragment(children.length > 0 ? paragraphToHtml({ children }) : "");
+}
+
 /** A paragraph of the same looks. Runs that end the old one keep their fonts and colours. */
 export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
   const { sourceId, restOf: _rest, joined: _joined, hasObjects: _objects, ...own } = paragraph;
@@ -88,6 +94,19 @@ function withFontOf({ children = [] }: Paragraph, runs: Run[]): Run[] {
   return runs.map((run) => ({ ...font, ...run }));
 }
 
+/** What the element itself says of its text. Some programs write all looks as styles, also against those of a tag. */
+function formatOf(element: Element): Omit<Run, "text"> {
+  const tagged = formats.find(({ selector }) => element.matches(selector));
+  const look: Omit<Run, "text"> = tagged ? { [tagged.name]: true } : {};
+  if (!(element instanceof HTMLElement) || !element.hasAttribute("style")) return look;
+  const { fontWeight, fontStyle, textDecorationLine } = element.style;
+  if (fontWeight) look.bold = fontWeight.startsWith("bold") || Number(fontWeight) >= 600;
+  if (fontStyle) look.italic = fontStyle !== "normal";
+  if (textDecorationLine.includes("underline")) look.underline = true;
+  if (textDecorationLine.includes("line-through")) look.strike = true;
+  return look;
+}
+
 /** The runs that nodes of an editable area show. */
 export function readRuns(nodes: Iterable<Node>): Run[] {
   const runs: Run[] = [];
@@ -99,9 +118,8 @@ export function readRuns(nodes: Iterable<Node>): Run[] {
     const isLineOpen = runs.at(-1)?.text.endsWith("\n") === false;
     if (node.matches("br") || (node.matches("div") && isLineOpen))
       runs.push({ ...format, text: "\n" });
-    const added = formats.find(({ selector }) => node.matches(selector));
-    for (const child of node.childNodes)
-      visit(child, added ? { ...format, [added.name]: true } : format);
+    const look = { ...format, ...formatOf(node) };
+    for (const child of node.childNodes) visit(child, look);
   }
   for (const node of nodes) visit(node, {});
   // The page does not show the last line break.
@@ -115,4 +133,15 @@ export function withRuns(paragraph: Paragraph, runs: Run[]): Paragraph {
   if (JSON.stringify(runs) === JSON.stringify(runsOf(paragraph))) return paragraph;
   const children = paragraph.sourceId ? runs : withFontOf(paragraph, runs);
   return { ...paragraph, text: undefined, children };
+}
+
+/** Blank lines are left out: they stand between the paragraphs of a text. */
+export function linesOf(runs: Run[]): Run[][] {
+  const lines: Run[][] = [[]];
+  for (const { text, ...look } of runs)
+    for (const [index, part] of text.split("\n").entries()) {
+      if (index > 0) lines.push([]);
+      if (part) lines.at(-1)!.push({ ...look, text: part });
+    }
+  return lines.filter((line) => line.some(({ text }) => text.trim() !== ""));
 }

@@ -14,7 +14,6 @@ import {
   copyContent,
   cutBehindCaret,
   placeCaret,
-  placeCaretAtOffset,
   readCaret,
   readCaretOffset,
   showContent,
@@ -33,7 +32,7 @@ import {
   type TableBlock,
 } from "./blocks.ts";
 import { isBlank } from "./note-signs.ts";
-import { joinParagraphs, likeParagraph, readRuns, textOf, withRuns } from "./runs.ts";
+import { joinParagraphs, likeParagraph, readRuns, showRuns, textOf, withRuns } from "./runs.ts";
 import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
 
 interface Snapshot {
@@ -174,7 +173,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     if (!caret || !area?.isConnected) return;
     const text = area.textContent;
     if (text === caret.text) placeCaret(area, caret.path);
-    else placeCaretAtOffset(area, followOffset(caret.text, text, caret.offset));
+    else placeCaret(area, followOffset(caret.text, text, caret.offset));
     // What was added or deleted above must not move the text from under his eyes.
     const moved = area.getBoundingClientRect().top - caret.top;
     area.closest("article")?.parentElement?.scrollBy({ top: moved, behavior: "instant" });
@@ -294,28 +293,31 @@ export class DocumentSession extends EditSession<DocumentState> {
    * Replaces the selection in a paragraph by lines, each of which begins a new paragraph but the
    * first. What stood behind the caret goes with the last.
    */
-  splitAtCaret(id: string, lines: string[]): void {
+  splitAtCaret(id: string, lines: Run[][]): void {
     const index = this.blocks.findIndex((block) => block.id === id);
     const block = this.blocks[index];
     const area = this.areas.get(id);
     if (!area || !block || !isTextBlock(block)) return;
     this.noteCaret(id);
-    const [first = "", last = ""] = [lines[0], lines.at(-1)];
-    const rest = cutBehindCaret(area, first);
+    const [first = [], last = []] = [lines[0], lines.at(-1)];
+    const [firstLength, lastLength] = [first, last].map(
+      (runs) => textOf({ children: runs }).length,
+    );
+    const rest = cutBehindCaret(area, showRuns(first));
     const behind = readRuns(rest.childNodes);
     const written = lines.map((line, at): Run[] => [
-      ...(at === 0 ? readRuns(area.childNodes) : line ? [{ text: line }] : []),
+      ...(at === 0 ? readRuns(area.childNodes) : line),
       ...(at === lines.length - 1 ? behind : []),
     ]);
     const isHeading = block.look.headingLevel > 0 || isTitleAbove(block.paragraph, this.#bodyLook);
-    const before = area.textContent.slice(0, area.textContent.length - first.length).trim();
+    const before = area.textContent.slice(0, area.textContent.length - firstLength!).trim();
     const behindText = textOf({ children: behind });
     const isPasted = before === this.#cut?.text;
     const isTypedBefore = before && behindText && !isPasted && this.#wasWhole(id, behindText);
     // With all of its text behind the caret, the paragraph of the file stays below the new ones. References to a
     // clause would else lead to the one that was typed before it.
     const isBelow = behind.length > 0 && (before === "" || isPasted || isTypedBefore);
-    if (isBelow) area.replaceChildren(...(last ? [last] : []), rest);
+    if (isBelow) area.replaceChildren(showRuns(last), rest);
     const added = (isBelow ? written.slice(0, -1) : written.slice(1)).map((runs, at, all) => {
       const isRest = !isBelow && at === all.length - 1 && behind.length > 0;
       const { sourceId, restOf = sourceId } = block.paragraph;
@@ -323,7 +325,7 @@ export class DocumentSession extends EditSession<DocumentState> {
       const created = this.#createBlock("paragraph", block.sectionIndex, runs);
       if (!isTextBlock(created)) return created;
       // What follows a heading is plain. A text, address or list goes on.
-      return isHeading && !((isRest || isTypedBefore) && last === "")
+      return isHeading && !((isRest || isTypedBefore) && !lastLength)
         ? { ...created, paragraph: { ...created.paragraph, ...origin } }
         : {
             ...created,
@@ -333,7 +335,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     });
     const after = {
       areaId: isBelow ? id : (added.at(-1)?.id ?? id),
-      path: last ? [0, last.length] : [0],
+      path: lastLength || [0],
     };
     const blocks = this.blocks.toSpliced(isBelow ? index : index + 1, 0, ...added);
     // Who pastes a clause before another one presses Enter behind it.
