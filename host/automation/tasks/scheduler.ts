@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { isNotNull } from "drizzle-orm";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
@@ -32,10 +33,13 @@ function mayTryAgain(task: TaskRow): boolean {
   return run !== undefined && (!run.hasReachedModel || (run.wasCut && run.tries < maxCutTries));
 }
 
-export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
+/** A run that waits for its project, such as for a network drive that does not answer, holds up no others. */
+const startPatienceMs = 10_000;
 
-/** A task whose run fails stays due, so the next pass tries it again. */
-async function runDueTasks(stopped: AbortSignal): Promise<void> {
+export const createTaskScheduler = (patienceMs = startPatienceMs): RecurringPass =>
+  new RecurringPass((stopped) => runDueTasks(stopped, patienceMs), log);
+
+async function runDueTasks(stopped: AbortSignal, patienceMs: number): Promise<void> {
   const begun = Date.now();
   const scheduled = db.select({ id: tasks.id }).from(tasks).where(isNotNull(tasks.scheduleMinutes));
   for (const { id } of scheduled.all()) {
@@ -44,13 +48,18 @@ async function runDueTasks(stopped: AbortSignal): Promise<void> {
     const task = findTask(id);
     if (!task?.enabled || isAtWork(task)) continue;
     if (!isTaskDue(task, Date.now()) && !mayTryAgain(task)) continue;
-    try {
-      await runTask(id, { signal: stopped });
-      // From its own start, the interval would end right after a pass, and each take a minute more.
-      if (Date.now() - begun < schedulerIntervalMs)
-        updateTaskIfExists(id, { lastRunAt: new Date(begun) });
-    } catch (error) {
-      log.error(`Scheduled task ${id} failed:`, error);
-    }
+    await Promise.race([startRun(id, begun, stopped), wait(patienceMs, undefined, { ref: false })]);
+  }
+}
+
+/** A task whose run fails to start stays due, so the next pass tries it again. */
+async function startRun(id: number, begun: number, stopped: AbortSignal): Promise<void> {
+  try {
+    await runTask(id, { signal: stopped });
+    // From its own start, the interval would end right after a pass, and each take a minute more.
+    if (Date.now() - begun < schedulerIntervalMs)
+      updateTaskIfExists(id, { lastRunAt: new Date(begun) });
+  } catch (error) {
+    log.error(`Scheduled task ${id} failed:`, error);
   }
 }

@@ -9,6 +9,7 @@ import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { holdAppStreamStarts } from "#host/chat/turns/holds.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -174,6 +175,21 @@ test("a scheduled run waits until the one before has ended, and no click begins 
   expect(loadTask(id).lastChatId).not.toBe(chatId);
   await waitForChatActorIdle(loadTask(id).lastChatId!);
   updateTask(id, { enabled: false });
+});
+
+test("a run that waits for its project holds up no others", async () => {
+  const { id: projectId } = host.addApp();
+  const fields = { prompt: "Report", scheduleMinutes: 60 };
+  const waiting = createTask({ ...fields, title: "Waiting", projectId });
+  const other = createTask({ ...fields, title: "Other" });
+  const release = holdAppStreamStarts(projectId);
+  const scheduler = createTaskScheduler(50);
+  await scheduler.run();
+  await expect.poll(() => loadTask(other.id).lastStatus).toBe("completed");
+  expect(loadTask(waiting.id).lastStatus).toBe("running");
+  release();
+  await expect.poll(() => loadTask(waiting.id).lastStatus).toBe("completed");
+  await expect.poll(() => openRuns.size).toBe(0);
 });
 
 test("the next interval counts from the pass in which a task was due", async () => {
