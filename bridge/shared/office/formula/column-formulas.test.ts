@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { sheetOf } from "../test-support/sheets.ts";
 import { continueColumn } from "./column-formulas.ts";
+import { moveWorkbook } from "./move-workbook.ts";
+import { openWorkbook } from "./recalculate.ts";
+import type { SheetModel } from "./sheet.ts";
 
 test.each([
   ["a balance", ["=A1", "=B1+A2", "=B2+A3"], 2, "=B2+A3"],
@@ -12,5 +15,6 @@ test.each([
 ])("%s goes on in a new row", (_, formulas, at, expected) => {
   const sheet = sheetOf(formulas.map((formula) => ["1", formula]));
   const move = { axis: "row", at, count: 1, joins: "before" } as const;
-  expect(continueColumn(sheet, move, { row: at - 1, col: 1 })?.text).toBe(expected);
+  const [{ grid }] = moveWorkbook(openWorkbook([sheet]), 0, move, at - 1).workbook as [SheetModel];
+  expect(continueColumn(grid, { row: at, col: 1 }, at - 1)?.text).toBe(expected);
 });

@@ -2,7 +2,7 @@ import { isTotalLabel } from "../total-label.ts";
 import { type CellPosition, type CellRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
 import { hasFigure, readTypedCell } from "./cell-values.ts";
-import { nextFilled } from "./column-formulas.ts";
+import { nextFilled } from "./chains.ts";
 import { isTotalAt, type SheetMove, type Span } from "./moves.ts";
 import { formatKind } from "./number-formats.ts";
 import { findInputs } from "./references.ts";
@@ -86,9 +86,14 @@ function haveOwnMeaning(workbook: Workbook, index: number, rows: Span, cols: Spa
  * People write the next entry into the free row above a total, which would leave it out, and nobody would see that. As
  * in other spreadsheet programs, the list then has that row, and whatever reads the whole list takes it in.
  */
-export function findGrownLists(workbook: Workbook, index: number, before: Grid): SheetMove[] {
+export function findGrownLists(
+  workbook: Workbook,
+  index: number,
+  before: Grid,
+  earlier: Workbook,
+): SheetMove[] {
   const grid = workbook[index]?.grid ?? [];
-  const old = workbook.map((sheet, at) => (at === index ? { ...sheet, grid: before } : sheet));
+  const old = earlier.map((sheet, at) => (at === index ? { ...sheet, grid: before } : sheet));
   const moves: SheetMove[] = [];
   const isFigureAt = (at: CellPosition) => hasFigure(cellAt(grid, at));
   const wasFigureAt = (at: CellPosition) => hasFigure(cellAt(before, at));

@@ -2,10 +2,10 @@
 import { isTotalLabel } from "../total-label.ts";
 import { type CellRange, parseCellAddress, positionsIn, rangeBetween } from "./addresses.ts";
 import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
-import { carryNewBalances } from "./carry-balances.ts";
-import { isOfColumn } from "./column-formulas.ts";
+import { connectEntries } from "./carry-balances.ts";
+import { continueColumn } from "./column-formulas.ts";
 import { findGrownLists } from "./grow-lists.ts";
-import { joinBesideEmptied, moveWorkbook } from "./move-workbook.ts";
+import { moveWorkbook } from "./move-workbook.ts";
 import { isTotalAt, moveOwnCell, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
 import {
@@ -40,9 +40,9 @@ function withColumnFormulas(
   const sheet = workbook[index]!;
   const last = entries.minRow - 1;
   const added = positionsIn(entries).flatMap(({ row, col }) => {
-    const isOpen = cellAt(sheet.grid, { row, col }).text === "";
-    if (!isOpen || !isOfColumn(sheet.grid, { row: last, col })) return [];
-    return { row, col, cell: shiftCell(cellAt(sheet.grid, { row: last, col }), row - last, 0) };
+    if (cellAt(sheet.grid, { row, col }).text !== "") return [];
+    const next = continueColumn(sheet.grid, { row: last + 1, col }, last);
+    return next ? { row, col, cell: shiftCell(next, row - last - 1, 0) } : [];
   });
   if (added.length === 0) return computed;
   const filled = { ...sheet, grid: placeCells(sheet.grid, added) };
@@ -67,7 +67,7 @@ export function computeEdited(
     ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
   );
   // A long cash book takes its time: its balances are calculated once, when they are joined.
-  const joined = computeWorkbook(joinBesideEmptied(edited, index, before), earlier);
+  const joined = computeWorkbook(connectEntries(edited, index, before), earlier);
   const withTables = (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
     const [from, to] = table.ref.split(":").map(parseCellAddress);
@@ -88,9 +88,11 @@ export function computeEdited(
       maxRow: end - 1,
     });
   }, joined);
-  const grown = findGrownLists(withTables.workbook, index, before).reduce(
+  const grown = findGrownLists(withTables.workbook, index, before, earlier.workbook).reduce(
     (current, move) => moveWorkbook(current, index, move, move.at - 1),
     withTables,
   );
-  return carryNewBalances(grown, index, before);
+  if (withTables === joined) return grown;
+  // Those of a table have their formulas now.
+  return computeWorkbook(connectEntries(grown.workbook, index, before), grown);
 }

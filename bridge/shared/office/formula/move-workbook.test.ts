@@ -193,6 +193,28 @@ test("the next month begins with the last balance of a month, whatever happens t
   expect(firsts(computeEdited(pasted, 0, months[0]!.grid, known))[0]).toBe("=May!B4");
 });
 
+test("the next month begins with the newest entry, which stands on top", () => {
+  const rows = [
+    ["In", "Balance"],
+    ["2", "=B3+A2"],
+    ["1", "=B4+A3"],
+    ["", "100"],
+  ];
+  const months = [sheetOf(rows, "May"), sheetOf(rows.with(3, ["", "=May!B2"]), "June")];
+  const move = { axis: "row", at: 1, count: 1 } as const;
+  const inserted = moveWorkbook(openWorkbook(months), 0, move, 1);
+  const may = inserted.workbook[0]!;
+  const cells = ["5", "=B3+A2"].map((text, col) => ({ row: 1, col, cell: { text } }));
+  const typed = inserted.workbook.with(0, { ...may, grid: placeCells(may.grid, cells) });
+  const { values } = computeEdited(typed, 0, may.grid, inserted);
+  expect(
+    values
+      .get("June")
+      ?.slice(1, 4)
+      .map(([, balance]) => balance),
+  ).toEqual([111, 109, 108]);
+});
+
 test("totals count a new first entry, though the header has years", () => {
   const rows = [
     ["Item", "2026"],

@@ -17,20 +17,15 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
-import { carryNewBalances, carryWithoutRow } from "./carry-balances.ts";
-import {
-  continueColumn,
-  findEmptied,
-  isLastBalance,
-  isOpeningRow,
-  joinBalances,
-  withoutRow,
-} from "./column-formulas.ts";
+import { connectEntries } from "./carry-balances.ts";
+import { isOpeningRow } from "./chains.ts";
+import { continueColumn } from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
   formulaIn,
   type Grid,
+  type PlacedCell,
   placeCells,
   type SheetCell,
   sheetIndexes,
@@ -124,6 +119,7 @@ function findList(
     ),
   );
   if (isTotal) return "before";
+  if (axis === "row" && isOpeningRow(sheet.grid, at, -1)) return "before";
   if (axis === "row" && isFirstOfList(sheet, at)) return "after";
   const grid = values.get(sheet.id) ?? [];
   const lineAt = (line: number) =>
@@ -165,37 +161,24 @@ function emptyLastRow(
 }
 
 /** Else the next balance would be an error, and so would all after it. */
-function joinBesideDeleted(
+function withoutRow(
   computed: ComputedWorkbook,
   index: number,
   { axis, at, count }: SheetMove,
 ): ComputedWorkbook {
   const sheet = computed.workbook[index];
   if (!sheet || axis !== "row" || count !== -1) return computed;
-  const carried = carryWithoutRow(computed.workbook, index, at);
-  const cells = withoutRow(sheet.grid, at);
-  if (cells.length === 0 && carried === computed.workbook) return computed;
-  const { grid } = carried[index]!;
-  const joined = carried.with(index, { ...sheet, grid: placeCells(grid, cells) });
-  return computeWorkbook(joined, computed);
-}
-
-/** An entry that was emptied is gone like a deleted one. `before` are the cells of the sheet before the edit. */
-export function joinBesideEmptied(workbook: Workbook, index: number, before: Grid): Workbook {
-  const rest = workbook[index]?.grid ?? [];
-  const emptied = findEmptied(rest, before);
-  if (emptied.length === 0) return workbook;
-  const withGrid = (edited: Workbook, grid: Grid) =>
-    edited.with(index, { ...edited[index]!, grid });
-  const returned = withGrid(workbook, placeCells(rest, emptied));
-  const last = emptied.findLast((at) => isLastBalance(before, at));
-  const carried = last ? carryWithoutRow(returned, index, last.row, rest) : returned;
-  const rows = Map.groupBy(emptied, ({ row }) => row);
-  const grid = [...rows].reduce((current, [row, cells]) => {
-    const gone = cells.map((at) => ({ ...at, cell: cellAt(rest, at) }));
-    return placeCells(current, [...withoutRow(current, row), ...gone]);
-  }, carried[index]!.grid);
-  return withGrid(carried, grid);
+  const rest = {
+    ...sheet,
+    grid: sheet.grid.with(
+      at,
+      sheet.grid[at]!.map(() => blankCell),
+    ),
+  };
+  const left = connectEntries(computed.workbook.with(index, rest), index, sheet.grid);
+  if (left[index] === rest) return computed;
+  const grid = left[index]!.grid.with(at, sheet.grid[at]!);
+  return computeWorkbook(left.with(index, { ...sheet, grid }), computed);
 }
 
 /**
@@ -210,7 +193,7 @@ export function moveWorkbook(
 ): ComputedWorkbook {
   const emptied = emptyLastRow(computed, index, asked);
   if (emptied) return emptied;
-  const { workbook, values } = joinBesideDeleted(computed, index, asked);
+  const { workbook, values } = withoutRow(computed, index, asked);
   const indexes = sheetIndexes(workbook);
   const found = asked.joins ? undefined : findList(workbook[index], values, asked, like);
   const joins = asked.joins ?? found;
@@ -242,37 +225,14 @@ export function moveWorkbook(
       return newCell;
     });
     if (!isOwn) return { ...sheet, names, grid };
-    const isRow = move.axis === "row" && move.count === 1;
-    const tables = isRow ? entriesOfTables({ ...sheet, names }) : [];
     const fillerAt = (row: number, col: number) => {
       const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
       // A new order below one that was cancelled is not cancelled.
       const style = look.style && { ...look.style, strike: undefined };
-      // Where a column of a table has a formula, each new entry gets it, as in other spreadsheet programs: else the
-      // totals would leave it out.
-      for (const beside of [row - 1, row + 1]) {
-        const isInTable = tables.some((entries) =>
-          [row, beside].every((each) => isInRange(entries, { row: each, col })),
-        );
-        const entry = { row: Math.min(beside, row), col };
-        const formula = isInTable && continueColumn(sheet, move, entry);
-        if (!formula) continue;
-        const cell = { ...formula, style };
-        resized.add(cell);
-        return cell;
-      }
       return text === "" && !look.loaded ? blankCell : { ...look, text: "", style };
     };
     const moves = [...(sheet.moves ?? []), move];
-    const filled = moveItems(grid, move, fillerAt);
-    if (tables.length === 0) return { ...sheet, names, moves, grid: filled };
-    const joined = joinBalances(filled, move.at).filter((place) =>
-      tables.some((entries) =>
-        [place.row, move.at].every((row) => isInRange(entries, { ...place, row })),
-      ),
-    );
-    for (const { cell } of joined) resized.add(cell);
-    return { ...sheet, names, moves, grid: placeCells(filled, joined) };
+    return { ...sheet, names, moves, grid: moveItems(grid, move, fillerAt) };
   });
   const positions = moved.flatMap(({ grid }, sheet) =>
     grid.flatMap((cells, row) =>
@@ -301,7 +261,29 @@ export function moveWorkbook(
       references.some(({ sheet, range }) => isWhole(range) && isMovedSheet(sheet, own)),
   );
   const result = recompute(moved, earlier, affected);
-  if (move.axis === "col" || move.count !== 1) return result;
-  // In a table, the new row has its balance already.
-  return carryNewBalances(result, index, result.workbook[index]?.grid.with(move.at, []) ?? []);
+  const isRow = move.axis === "row" && move.count === 1;
+  const filled = isRow ? fillRowOfTable(moved, index, move.at) : moved;
+  return filled === moved ? result : computeWorkbook(filled, result);
+}
+
+/**
+ * Where a column of a table has a formula, each new entry gets it, as in other spreadsheet programs: else the totals would
+ * leave it out.
+ */
+function fillRowOfTable(workbook: Workbook, index: number, row: number): Workbook {
+  const sheet = workbook[index]!;
+  const { grid } = sheet;
+  const cells = entriesOfTables(sheet).flatMap((entries) =>
+    (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
+      const isInTable = (each: number) => isInRange(entries, { row: each, col });
+      const beside = [row - 1, row + 1].filter((each) => isInTable(row) && isInTable(each));
+      const formula = beside
+        .map((each) => continueColumn(grid, { row, col }, each))
+        .find((each) => each !== undefined);
+      return formula ? [{ row, col, cell: { ...formula, style: cell.style } }] : [];
+    }),
+  );
+  if (cells.length === 0) return workbook;
+  const filled = { ...sheet, grid: placeCells(grid, cells) };
+  return connectEntries(workbook.with(index, filled), index, grid);
 }

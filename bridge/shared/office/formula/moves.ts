@@ -100,8 +100,9 @@ export function isTotalAt(formula: string, axis: SheetMove["axis"], at: number):
 export const isOnlyResult = (formula: string): boolean => /^=[^-+*/]+$/.test(formula);
 
 /**
- * Whether the range takes in what is inserted at its edge. One in the last line of a list that ends with
- * this line is a running total, and stays one. `own` is the place of the formula itself, which never reads itself.
+ * Whether the range takes in what is inserted at its edge. One in the last line of a list that ends with this line is a
+ * running total, and stays one, as does one in the first line that begins with that. `own` is the place of the formula
+ * itself, which never reads itself.
  */
 function takesIn(reference: Reference, move: SheetMove, own?: CellPosition): boolean {
   const { axis, at, joins, grown } = move;
@@ -114,7 +115,8 @@ function takesIn(reference: Reference, move: SheetMove, own?: CellPosition): boo
   if (joins === "before")
     return endsBefore(reference, axis, at) && (own?.[axis] !== at - 1 || to?.[axis]?.mark === "$");
   const first = Math.min(from[axis]?.at ?? 0, to?.[axis]?.at ?? 0);
-  return joins === "after" && to !== undefined && first === at && !runsAcross(reference, axis);
+  if (joins !== "after" || !to || first !== at || runsAcross(reference, axis)) return false;
+  return own?.[axis] !== at || from[axis]?.mark === "$";
 }
 
 export function moveReference(

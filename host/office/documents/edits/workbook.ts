@@ -6,13 +6,8 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import {
-  columnsRead,
-  continueColumn,
-  formulasOfEntry,
-  joinBalances,
-  withNewBalances,
-} from "#bridge/shared/office/formula/column-formulas.ts";
+import { columnsRead } from "#bridge/shared/office/formula/chains.ts";
+import { continueColumn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -244,7 +239,7 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     old.text === "" && !isFormula(written) && typeof constantOf(written) === "number";
   const formulas = isFigure ? formulasOfEntry(sheet.grid, position) : [];
   const cells = [{ ...position, cell: written }, ...formulas];
-  const placed = withGrid(computed, index, withNewBalances(sheet.grid, cells));
+  const placed = withGrid(computed, index, placeCells(sheet.grid, cells));
   return { ...placed, workbook: followCurrency(placed.workbook, index, sheet.grid, [position]) };
 }
 
@@ -470,13 +465,11 @@ function insertRow(
       col in cells ||
       (!isHeading && isInRange(list, { row: model, col })) ||
       columnsRead(formula, model).some((each) => entry.includes(each));
-    const next = isOfEntry && continueColumn(sheet, move, { row: model, col });
+    const next = isOfEntry && continueColumn(grid, at, isFirst ? row + 1 : above);
     if (next) entry.push(col);
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
-  const entered = place(moved, index, placed);
-  const balances = joinBalances(entered.workbook[index]?.grid ?? [], row);
-  const filled = balances.length > 0 ? place(entered, index, balances) : entered;
+  const filled = place(moved, index, placed);
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
   return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };
 }

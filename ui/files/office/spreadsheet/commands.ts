@@ -61,7 +61,7 @@ import {
   readsOnlyCopied,
 } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
-import { followCopied, moveCells, type TakenCells } from "./move-cells.ts";
+import { copiesAt, followCopied, moveCells, type TakenCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
@@ -217,6 +217,8 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const isElsewhere = copied !== null && copied.from !== session;
   if (copied && !areResults && pasteCut(session, copied)) return;
   const taken = copied && takenCells(session, copied);
+  const isOwn = taken !== null && taken !== undefined && !areResults;
+  const copies = isOwn ? copiesAt(firstOfRange(range), taken, session.workbook) : [];
   if (copied && taken) {
     const { cells, origin } = followCopied(taken, session.workbook);
     copied = { ...copied, cells, origin };
@@ -267,7 +269,8 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.
   const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));
-  if (cells.length > 0) session.place(hasFormula ? read(placeCells(grid, cells)) : cells);
+  const pasted = hasFormula ? read(placeCells(grid, cells)) : cells;
+  if (cells.length > 0) session.place(pasted, copies.length === pasted.length ? copies : undefined);
   if (hasResults) showWarning(phrase("home:files.office.pastedResults"));
 }
 

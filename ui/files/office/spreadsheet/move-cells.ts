@@ -7,17 +7,11 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import {
   changeReferences,
-  hasFigure,
   isFormula,
   shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import {
-  columnsRead,
-  isBalanceAt,
-  isFirstBalance,
-  keepBalances,
-  withNewBalances,
-} from "#bridge/shared/office/formula/column-formulas.ts";
+import { copyEntry, secondEntry } from "#bridge/shared/office/formula/chains.ts";
+import { asEntries } from "#bridge/shared/office/formula/column-formulas.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -35,7 +29,6 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
-  formulaIn,
   type Grid,
   type PlacedCell,
   placeCells,
@@ -101,33 +94,15 @@ const placeAt = ({ row, col }: CellPosition, cells: Grid): PlacedCell[] =>
     line.map((cell, right) => ({ row: row + down, col: col + right, cell })),
   );
 
-/** What the cut has changed in its sheet, where that is now: since then, the next balances pass over what was taken. */
-function undoCut(taken: TakenCells, workbook: Workbook): PlacedCell[] {
-  const after = taken.leftBehind.find(({ id }) => id === taken.sheet.id)?.grid ?? [];
-  return taken.former.flatMap((line, row) =>
-    line.flatMap((cell, col) => {
-      if (line === after[row] || cell === after[row]?.[col]) return [];
-      const now = followCopied({ ...taken, cells: [[cell]], origin: { row, col } }, workbook);
-      return placeAt(now.origin, now.cells);
-    }),
-  );
-}
-
-/** An entry that comes to another cash book goes on from the balances there, as a copied one does. */
-function balancesThere(taken: TakenCells, workbook: Workbook, at: CellPosition, target: Grid) {
+/** The cells as entries of another list. There, the first one of a list is like all others. */
+export function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook): PlacedCell[] {
   const { cells, origin } = followCopied(taken, workbook);
-  const [cut, besides] = [rangeOfCells(taken), [at.row - 1, at.row + cells.length]];
-  return placeAt(at, cells).flatMap(({ row, col, cell }) => {
-    const own = { row: row - at.row + cut.minRow, col: col - at.col + cut.minCol };
-    const read = columnsRead(formulaIn(cellAt(taken.former, own)), own.row);
-    const isBalance =
-      (isFirstBalance(taken.former, own) ||
-        [1, -1].some((step) => isBalanceAt(taken.former, own, step))) &&
-      read.length > 0 &&
-      read.every((each) => each >= cut.minCol && each <= cut.maxCol) &&
-      besides.some((beside) => hasFigure(cellAt(target, { row: beside, col })));
-    const [rows, cols] = [at.row - origin.row, at.col - origin.col];
-    return isBalance ? [{ row, col, cell: shiftCell(cell, rows, cols) }] : [];
+  const [rows, cols] = [at.row - origin.row, at.col - origin.col];
+  return placeAt(at, cells).map(({ row, col, cell }) => {
+    const own = { row: row - at.row + taken.origin.row, col: col - at.col + taken.origin.col };
+    const second = [1, -1].flatMap((step) => secondEntry(taken.former, own, step) ?? [])[0];
+    const like = second && copyEntry(cellAt(taken.former, second), second.row, row);
+    return { row, col, cell: like ?? shiftCell(cell, rows, cols) };
   });
 }
 
@@ -188,28 +163,15 @@ export function moveCells(
     ...place,
     cell: isFormula(place.cell) ? rewrite(place.cell, followInCut) : place.cell,
   }));
-  const isOtherPlace = source === target && emptied?.minCol === at.col && cells[0]!.length > 1;
-  const undone = isOtherPlace ? undoCut(taken, workbook) : [];
-  // Within its cash book, the next balance follows the entry again.
-  const besides = undone.filter((cell) => emptied && !isInRange(emptied, cell));
   return workbook.map((sheet) => {
     const follow = followFrom(sheet);
-    const former = sheet === source ? placeCells(sheet.grid, besides) : sheet.grid;
-    const grid = mapFormulas(former, (cell) => {
+    const grid = mapFormulas(sheet.grid, (cell) => {
       const newCell = rewrite(cell, follow);
       // The names of the file stay where they are, and so do the cells that formulas read by them.
       return newCell.text === cell.text ? cell : newCell;
     });
-    if (sheet !== target) return { ...sheet, grid };
-    const moved = placeCells(grid, placed);
-    if (!isOtherPlace) {
-      const there = balancesThere(taken, workbook, at, grid);
-      if (there.length === 0) return { ...sheet, grid: moved };
-      return { ...sheet, grid: withNewBalances(grid, [...placed, ...there]) };
-    }
-    const [first, last] = [emptied.minRow, at.row].toSorted((a, b) => a - b) as [number, number];
-    const rows = [first, last + cells.length - 1] as const;
-    const balances = keepBalances(placeCells(sheet.grid, undone), moved, rows);
-    return { ...sheet, grid: placeCells(moved, balances) };
+    return sheet === target
+      ? { ...sheet, grid: placeCells(grid, asEntries(grid, placed, copiesAt(at, taken, workbook))) }
+      : { ...sheet, grid };
   });
 }

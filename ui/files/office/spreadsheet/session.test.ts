@@ -484,6 +484,51 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     (session) => deleteRow(session, 2),
     [null, 10, 11],
   ],
+  [
+    "the closing balance counts the newest receipt on top of a list",
+    [["Balance"], ["=A3+B2", "1"], ["=A4+B3", "2"], ["5"], ["=A2"]],
+    (session) => {
+      insertRow(session, 1, 1);
+      session.setText({ row: 1, col: 1 }, "10");
+    },
+    ["Balance", 18, 8, 7, 5, 18],
+  ],
+  [
+    "so do balances that add up all rows below them",
+    [["Balance"], ["=SUM(B2:B$4)", "1"], ["=SUM(B3:B$4)", "2"], ["=SUM(B4:B$4)", "4"], ["=A2"]],
+    (session) => {
+      insertRow(session, 1, 1);
+      session.setText({ row: 1, col: 1 }, "8");
+    },
+    ["Balance", 15, 7, 6, 4, 15],
+  ],
+  [
+    "a receipt is counted where each row has the balance before it, too",
+    [["Balance"], ["=C2+B2", "1", "0"], ["=C3+B3", "2", "=A2"], ["=C4+B4", "4", "=A3"]],
+    (session) => {
+      insertRow(session, 2, 2);
+      session.setText({ row: 2, col: 1 }, "10");
+    },
+    ["Balance", 1, 11, 13, 17],
+  ],
+  [
+    "a sum goes on to read the price that was cleared",
+    [["100"], ["=A1*2"], ["=A1*3"], ["=A2+A3"]],
+    (session) => {
+      session.select({ row: 2, col: 0 });
+      clearSelection(session);
+    },
+    [100, 200, null, 200],
+  ],
+  [
+    "an amount without tax is none of the entries before it",
+    [["Net"], ["=SUM(B2:B2)", "100"], ["=A2*B3", "20%"], ["=A2+A3"]],
+    (session) => {
+      insertRow(session, 2, 2);
+      session.setText({ row: 2, col: 1 }, "10%");
+    },
+    ["Net", 100, null, 20, 120],
+  ],
 ])("%s", (_, rows, change, expected) => {
   const sheet = createSheet("Cash");
   const cells = rows.flatMap((texts, row) =>

@@ -15,9 +15,9 @@ import {
 } from "#bridge/shared/office/formula/recalculate.ts";
 import { constantOf, formatForUser, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import {
+  asEntries,
   countOn,
   formulasOfEntry,
-  withNewBalances,
 } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
@@ -30,6 +30,7 @@ import {
   isFormulaText,
   padWorkbook,
   type PlacedCell,
+  placeCells,
   type SheetCell,
   type SheetModel,
   type Workbook,
@@ -388,15 +389,19 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const formulas = isFigure
       ? [...formulasOfEntry(this.grid, position), ...countOn(this.grid, this.values, entry)]
       : [];
-    this.place([entry, ...formulas]);
+    this.#write([entry, ...formulas]);
   }
 
-  /** Cells that were typed, pasted, filled or replaced. */
-  place(cells: readonly PlacedCell[]): void {
+  /** Cells that were pasted, filled or replaced. What is typed alone means what it says. */
+  place(cells: readonly PlacedCell[], copied?: readonly PlacedCell[]): void {
+    this.#write(cells.length > 1 ? asEntries(this.grid, cells, copied) : cells);
+  }
+
+  #write(cells: readonly PlacedCell[]): void {
     const { grid } = this;
     const sheet = this.workbook.indexOf(this.sheet);
     this.updateGrid(
-      withNewBalances(grid, cells),
+      placeCells(grid, cells),
       (edited) => followCurrency(edited, sheet, grid, cells),
       showDecimals,
     );

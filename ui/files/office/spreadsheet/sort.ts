@@ -14,11 +14,7 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
-import {
-  isClosingRow,
-  isOpeningRow,
-  keepBalances,
-} from "#bridge/shared/office/formula/column-formulas.ts";
+import { isClosingRow, isOpeningRow, keepChains } from "#bridge/shared/office/formula/chains.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
@@ -196,7 +192,7 @@ export function sortRows(grid: Grid, rows: TableRows, order: readonly number[]):
     );
   });
   const placed = grid.toSpliced(from, sorted.length, ...sorted);
-  return placeCells(placed, keepBalances(grid, placed, [from, rows.to]));
+  return placeCells(placed, keepChains(grid, placed, [from, rows.to], cols));
 }
 
 /** A formula goes on reading its own row, and what stands outside of the sorted cells. */
@@ -206,10 +202,13 @@ function moveWithin(cell: SheetCell, distance: number, { from, to, cols }: Table
     (!row || (row.at >= from && row.at <= to)) &&
     (!col || (col.at >= cols[0] && col.at <= cols[1]));
   return changeReferences(cell, (formula) =>
-    rewriteReferences(formula, (reference) =>
-      !reference.prefix && isSorted(reference.from) && isSorted(reference.to ?? reference.from)
-        ? shiftReference(reference, distance, 0)
-        : reference,
-    ),
+    rewriteReferences(formula, (reference) => {
+      const { prefix, from: first, to: last = first } = reference;
+      const corners = [first, last];
+      // A sum of all rows up to its own may begin outside, as SUM(B$2:B9) does.
+      const isWithin =
+        corners.some(isSorted) && corners.every((one) => isSorted(one) || one.row?.mark);
+      return !prefix && isWithin ? shiftReference(reference, distance, 0) : reference;
+    }),
   );
 }
