@@ -110,6 +110,9 @@ test("the page before gets nothing of the Enter that opens an address", async ()
   expect(typed()).toEqual([]);
   await userEvent.keyboard("{Enter}");
   expect(typed()).toHaveLength(2);
+  // The text of a key without a name comes only if nothing keeps the browser from writing it.
+  const unnamed = new KeyboardEvent("keydown", { cancelable: true });
+  expect(document.activeElement?.dispatchEvent(unnamed)).toBe(true);
 });
 
 test("an address that is typed while the browser starts is opened once it runs", async () => {

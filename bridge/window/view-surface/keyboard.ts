@@ -52,8 +52,9 @@ function forgetPressesFromElsewhere(field: HTMLTextAreaElement): void {
   field.addEventListener("blur", () => pressed.clear());
 }
 
+/** Without a name come the letters that another program types, such as one that fills in phrases. */
 const isComposing = (event: KeyboardEvent) =>
-  event.isComposing || event.key === "Process" || event.key === "Dead";
+  event.isComposing || ["Process", "Dead", "Unidentified", ""].includes(event.key);
 
 /** The view's browser has a clipboard of its own, so the field has to receive the user's. */
 const isPaste = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>

@@ -361,9 +361,9 @@ export class BrowserAutomation {
         "The page has changed while the user was asked, so nothing was done. Read it again.",
       );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
-    const ask = opensPage.has(name) || sent ? undefined : beforeSubmission;
+    const ask = sent ? undefined : beforeSubmission;
     const findAnswer =
-      (maySend || opensPage.has(name) || noticedByPage.test(name)) &&
+      (maySend || noticedByPage.test(name)) &&
       (await askBeforeForms(currentPage.get(), { name, args, call }, ask));
     const { operation, args: input } = step;
     const execute = async () => {
@@ -548,14 +548,13 @@ async function askBeforeForms(
   return () => answer;
 }
 
-/** A page that one of these has opened may send a form by itself, as sign-ins do that lead on. */
-const opensPage = new Set("go_to_url open_tab search_google go_back".split(" "));
-
 /** They need no approval, but a script may send a form then: "No" to "Keep your booking?" cancels it. */
 const noticedByPage = /^(answer_dialog|close_tab|scroll_.*|(previous|next)_page)$/;
 
 /** The operations that do nothing with the page that is open. */
-const leavesPage = new Set([...opensPage, "switch_tab", "close_tab", "done"]);
+const leavesPage = new Set(
+  "go_to_url open_tab search_google go_back switch_tab close_tab done".split(" "),
+);
 
 /** The operations after which an agent knows which page is open, and what its numbers mean. */
 const findsPage = new Set("go_to_url open_tab search_google read_page".split(" "));

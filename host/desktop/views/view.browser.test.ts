@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { WebSocket } from "ws";
 import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
 import type { SurfaceMessage } from "#bridge/shared/embedded-view.ts";
@@ -164,6 +164,20 @@ test("nor does the way back to a page with a frame that shows the answer to one"
   await view.settle();
   expect(await view.evaluate("frames[0].location.pathname")).toBe("/page/shop/paid");
   expect(sent()).toBe(1);
+});
+
+test("whoever opens another page lets it send its form, as a sign-in does", async () => {
+  const sent = () => server.requests.filter(({ path }) => path === "/page/signed-in").length;
+  const submit = `document.body.innerHTML = '<form method="post" action="signed-in"></form>'; document.forms[0].submit()`;
+  await load();
+  const mayPost = vi.fn(async () => false);
+  await view.judgeForms(mayPost);
+  await view.evaluate(submit);
+  await expect.poll(() => mayPost.mock.calls.length).toBe(1);
+  expect(sent()).toBe(0);
+  await load();
+  await view.evaluate(submit);
+  await expect.poll(sent).toBe(1);
 });
 
 test("what a page throws does not hold the host up", async () => {

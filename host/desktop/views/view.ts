@@ -322,6 +322,8 @@ export class View implements EmbeddedView {
   }
 
   async #prepareToLeave(nextUrl: string, needsCache = false): Promise<void> {
+    // The page that comes may send a form by itself, as sign-ins do that lead on.
+    this.formRules.mayPost = null;
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
     if (this.isLoading()) await this.stopLoading();
     await endIfStuck(this.#session);
