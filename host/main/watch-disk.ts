@@ -23,7 +23,8 @@ export function watchDisk(shell: Pick<Shell, "windows" | "on" | "dialogs">): voi
     if (hasLostAppData(join(folder, "browser")))
       void shell.dialogs.error(
         "The browser has lost what your apps had stored",
-        'To get it back, open an app, and choose "Earlier Entries" in the menu of its preview.',
+        // After a full disk, the browser finds neither the copies nor any database before its next start.
+        'To get it back, quit Morvint Studio and start it again. Then open an app, and choose "Earlier Entries" in the menu of its preview.',
       );
     if (hasRoom || shell.windows().length === 0 || performance.now() - toldAt < noticeMs) return;
     toldAt = performance.now();
