@@ -276,17 +276,13 @@ test.each([
   expect((await next("build-error-report")).payload).toEqual(payload);
 });
 
-test("has Vite start again for a module that was moved, and tells if that was in vain", async () => {
-  const importMoved = () =>
-    page.evaluate(`{
-      console.debug("[vite] connecting...");
-      const script = Object.assign(document.createElement("script"), { type: "module" });
-      document.body.append(Object.assign(script, { textContent: 'import "/my page.ts"' }));
-    }`);
-  await importMoved();
-  await next("morvint-page-needs-restart");
-  await importMoved();
-  expect((await next("build-error-report")).payload.message).toContain("/my page.ts");
+test("tells that Vite must start again for a module that was moved", async () => {
+  await page.evaluate(`{
+    console.debug("[vite] connecting...");
+    const script = Object.assign(document.createElement("script"), { type: "module" });
+    document.body.append(Object.assign(script, { textContent: 'import "/my page.ts"' }));
+  }`);
+  expect((await next("morvint-page-needs-restart")).payload.message).toContain("/my page.ts");
 });
 
 test("loads a page anew that lacks a package of Vite's, and then says that the app must start again", async () => {
@@ -759,17 +755,22 @@ test("entries come back under the name where new code looks for them, and where 
     await page.evaluate(`localStorage.setItem("${name}", '${entries}')`);
     await whenKept();
   };
+  const bringBackAndReload = async (example: string) => {
+    const reloaded = page.waitForNavigation();
+    await bringBack(example);
+    await reloaded;
+  };
   await enter("visits", "1");
   await begin("bookings");
   await waitForLoss("Anna");
-  await bringBack("Anna");
+  await bringBackAndReload("Anna");
   await expect.poll(() => page.evaluate("localStorage.bookings")).toBe(people);
   await page.evaluate("localStorage.getItem('bookings')");
   const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
   await enter("bookings", withEmil);
   await begin("orders");
   await waitForLoss("Emil");
-  await bringBack("Emil");
+  await bringBackAndReload("Emil");
   await expect.poll(readOrders).toBe(withEmil);
   // What he deletes now still stands under the other name.
   await page.evaluate("localStorage.getItem('bookings'), localStorage.getItem('orders')");
@@ -795,6 +796,11 @@ test.each([
     await page.click("text=First");
     await page.evaluate("localStorage.setItem('visits', '1')");
     await whenKept();
+    await panel.evaluate("received.splice(0)");
+    // Code that fails as it begins has read nothing.
+    await page.goto(page.url());
+    await changeCode();
+    await waitForNoLoss();
     await panel.evaluate("received.splice(0)");
     await page.goto(page.url());
     await page.addScriptTag({ content: `() => ${code || 0}` });

@@ -100,7 +100,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
       originalSourceType: optionalText,
     }),
   }),
-  message(["build-error-report"], {
+  // The other one is of a server that may look for a file that was moved, until it starts again.
+  message(["build-error-report", "morvint-page-needs-restart"], {
     payload: z.object({ message: z.string(), file: z.string(), frame: z.string() }),
   }),
   message(["console-log"], { level: optionalText, args: z.unknown(), timestamp: optionalText }),
@@ -114,8 +115,6 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
-  /** The server looks for a file that was moved, until it starts again. */
-  message(["morvint-page-needs-restart"], {}),
   /** What the user has entered there and no longer has, though he has not changed it himself: one entry of each list. */
   message(["morvint-page-lacks-entries"], { examples: z.array(z.string()) }),
   message(["morvint-page-has-copies"], { copies: z.array(z.object(keptCopy)) }),

@@ -83,7 +83,7 @@ export function thrownError({
 // Not translated: the model reads it.
 export function buildError({
   payload: { message, file, frame },
-}: Report<"build-error-report">): PageError {
+}: Report<"build-error-report" | "morvint-page-needs-restart">): PageError {
   // Some compilers put the place into the message instead.
   const place = file ? ["from file", file] : [];
   const source = frame ? ["Source code:", frame] : [];

@@ -27,9 +27,9 @@ function Preview() {
   );
 }
 
-const renderPreview = (Content: FunctionComponent) =>
+const renderPreview = (Content: FunctionComponent, host = new TestRunHost()) =>
   renderWithToasts(() => (
-    <RemoteMachineProvider connection={new TestRunHost()}>
+    <RemoteMachineProvider connection={host}>
       <PreviewProviders>
         <Content />
       </PreviewProviders>
@@ -82,6 +82,28 @@ test("the log, which the agent reads, tells that a stuck page responds again", a
   await expect
     .element(screen.getByRole("log"))
     .toHaveTextContent("The page has stopped responding. The page responds again.");
+});
+
+test("a server starts again for a module that it lacks, but only once for one that stays lost", async () => {
+  const Frame = () => (
+    <>
+      <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
+      <Page />
+    </>
+  );
+  const host = new TestRunHost();
+  const { screen } = await renderPreview(Frame, host);
+  const { contentWindow: source } = screen.getByTitle("App").element() as HTMLIFrameElement;
+  const say = async (data: object) => {
+    dispatchEvent(new MessageEvent("message", { source, data }));
+    for (let frame = 0; frame < 3; frame++) await nextFrame();
+    return host.intents().filter(({ type }) => type === "RESTART").length;
+  };
+  const payload = { message: "Failed to load /List.tsx", file: "", frame: "" };
+  const lacksModule = { type: "morvint-page-needs-restart", payload };
+  expect([await say(lacksModule), await say(lacksModule)]).toEqual([1, 1]);
+  await say({ type: "morvint-page-takes-updates" });
+  expect(await say(lacksModule)).toBe(2);
 });
 
 test("the preview tells where a link of the app has led, whatever the page there says", async () => {

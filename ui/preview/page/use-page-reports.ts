@@ -1,7 +1,11 @@
+import { useAtom } from "jotai";
 import { useCallback, useEffect, useRef } from "react";
 import { maxMessageBytes, truncateLogText } from "#ui/shared/app-run/console-text.ts";
+import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
+import { catchAppRunFailure } from "#ui/shared/app-run/use-run-app.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import { appRestartedForFileAtom } from "#ui/shared/preview/state.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import {
   buildError,
@@ -26,6 +30,8 @@ export function usePageReports(appId: number, appUrl: string, onFlood: () => voi
   const send = usePreviewIframeSend(appId);
   const { log, noteLoad } = usePageLog(appId);
   const fillFields = useTypedFields(appId);
+  const runs = useAppRunRemoteManager();
+  const [restartedAppId, setRestartedAppId] = useAtom(appRestartedForFileAtom);
   /** The document that is loading has announced itself, and with that cleared the last error. */
   const hasAnnounced = useRef(false);
   const hasAnswered = useRef(false);
@@ -93,7 +99,10 @@ export function usePageReports(appId: number, appUrl: string, onFlood: () => voi
         send({ type: "NAVIGATED_IN_APP", kind: "replaceState", url }),
       ),
     "velkrin-studio-component-selector-initialized": () => send({ type: "SELECTOR_READY" }),
-    "morvint-page-takes-updates": () => send({ type: "PAGE_TAKES_UPDATES" }),
+    "morvint-page-takes-updates"() {
+      setRestartedAppId(null);
+      send({ type: "PAGE_TAKES_UPDATES" });
+    },
     "morvint-page-needs-reload": () => send({ type: "PAGE_NEEDS_RELOAD" }),
     "console-log": (report) => log(consoleLine(report)),
     "network-request": (report) => log(requestLine(report)),
@@ -103,6 +112,16 @@ export function usePageReports(appId: number, appUrl: string, onFlood: () => voi
     "unhandled-rejection": (report) => showError(thrownError(report)),
     "iframe-sourcemapped-error": (report) => showError(thrownError(report)),
     "build-error-report": (report) => showError(buildError(report)),
+    "morvint-page-needs-restart"(report) {
+      if (restartedAppId === appId) {
+        showError(buildError(report));
+        return;
+      }
+      setRestartedAppId(appId);
+      const options = { removeNodeModules: false, recreateSandbox: false };
+      const restart = runs.dispatch(appId, { type: "RESTART", startedAt: Date.now(), options });
+      catchAppRunFailure("restart", restart);
+    },
   });
 
   return {

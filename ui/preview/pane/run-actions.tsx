@@ -20,7 +20,6 @@ import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { areEarlierEntriesOpenAtom } from "#ui/shared/preview/state.ts";
 
 /** The right end of the toolbar. In a narrow one, some of it moves into the menu. */
@@ -33,9 +32,6 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
   const isCloud = url?.mode === "cloud";
   const [isClearing, setClearing] = useState(false);
   const openEarlierEntries = useSetAtom(areEarlierEntriesOpenAtom);
-  usePreviewPageMessages({
-    "morvint-page-needs-restart": () => catchAppRunFailure("restart", restartApp({ appId })),
-  });
 
   const openInBrowser = useMutation({
     mutationFn: async () => {

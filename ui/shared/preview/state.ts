@@ -14,6 +14,9 @@ export const previewIframeElementAtom = atom<HTMLIFrameElement | null>(null);
 /** The selected app has a new page, of which nothing can be seen yet. */
 export const isPreviewPageLoadingAtom = atom(false);
 
+/** The app whose server was last started again for a file that was moved, until its page finds all. */
+export const appRestartedForFileAtom = atom<number | null>(null);
+
 /** Whether the user chooses from what the app had stored at other times. */
 export const areEarlierEntriesOpenAtom = atom(false);
 

@@ -15,9 +15,6 @@ const appRequests = new Set(["fetch", "xmlhttprequest", "beacon"]);
 /** By then Vite has loaded a page anew that it had told where its packages are before it made them again. */
 const packagesMs = 2_000;
 
-/** In the storage of the session: the module for which the server was last started again. */
-const movedName = "morvint-moved";
-
 /**
  * A page whose modules do not compile stays empty. Vite's overlay shows the error only in a page
  * that was connected when it happened, so this reads it from the answer.
@@ -40,9 +37,12 @@ async function reportFailure(): Promise<void> {
     ({ responseStatus, initiatorType }) =>
       responseStatus === 500 && !appRequests.has(initiatorType),
   );
-  const payload = failed
-    ? await readBuildError(failed.name)
-    : (findMissingModule(requests) ?? (await findLostPackage(requests)));
+  const missing = failed ? undefined : findMissingModule(requests);
+  if (missing) {
+    postToPanel(missing);
+    return;
+  }
+  const payload = failed ? await readBuildError(failed.name) : await findLostPackage(requests);
   if (payload) postToPanel({ type: "build-error-report", payload });
 }
 
@@ -70,13 +70,12 @@ function findMissingModule(requests: PerformanceResourceTiming[]) {
   const url = missing.name.replace(/\?.*/, "");
   const address = decodeURI(url.replace(location.origin, ""));
   const isNamedByPage = Array.from(document.scripts).some(({ src }) => src === url);
-  if (isPageOfVite() && !isNamedByPage && sessionStorage.getItem(movedName) !== address) {
-    sessionStorage.setItem(movedName, address);
-    postToPanel({ type: "morvint-page-needs-restart" });
-    return undefined;
-  }
+  const mayBeMoved = isPageOfVite() && !isNamedByPage;
   const message = `Failed to load ${address}. Does the file exist? If it was moved or deleted, restart the app.`;
-  return { message, file: "", frame: "" };
+  return {
+    type: mayBeMoved ? "morvint-page-needs-restart" : "build-error-report",
+    payload: { message, file: "", frame: "" },
+  } as const;
 }
 
 /** After a change of its settings, Vite may go on naming a package that it has replaced, until it starts again. */

@@ -35,6 +35,8 @@ export async function noteRenamed(
   copies: Copies,
   { period, path, names, present }: Page,
 ): Promise<void> {
+  // Code that fails as it begins. The next one is compared with what the user has seen.
+  if (names.length === 0) return;
   const { at } = period;
   const { pages = [], moved = {} } = kept;
   const known = pages.find((page) => page.path === path && page.at === at);
