@@ -63,6 +63,16 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
 });
 
+test("what the user has emptied stays so, also where another file has the same text", async () => {
+  const { app, chat } = await openChat({ "may.csv": "Name\n", "june.csv": "Name\nAnn\nBob\n" });
+  model.reply(read("may.csv"), read("june.csv"), "Done.");
+  await chat.send("Read");
+  app.write({ "june.csv": "Name\n" });
+  model.reply(write("june.csv", "Name\nAnn\nBob\nCem\n"), "Done.");
+  await chat.send("Add Cem");
+  expect(readFileSync(join(app.folder, "june.csv"), "utf8")).not.toContain("Ann");
+});
+
 test("a model replaces a file once it has read all of its lines, in any order and turn", async () => {
   const line = "const boat = 1;\n";
   const { chat } = await openChat({

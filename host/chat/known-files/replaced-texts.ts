@@ -156,7 +156,7 @@ export async function addUnseenChanges(
 ): Promise<{ text: string; note: string } | undefined> {
   const present = (await readPresentTexts(folder, [path])).get(path);
   const shown = known.seenTextOf(path);
-  if (!present || !shown || known.hasSeen(present)) return undefined;
+  if (!present || !shown || present === shown) return undefined;
   const difference = await findDifference(path, shown, present);
   const now = await readPlainText(present);
   if (!difference || !now || respectsChanges(written, difference, now)) return undefined;

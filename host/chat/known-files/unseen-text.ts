@@ -53,7 +53,9 @@ export async function describeUnseenText(
 ): Promise<string | undefined> {
   const present = (await readPresentTexts(folder, [path])).get(path);
   const seen = known.seenTextOf(path);
-  if (present === undefined || known.hasSeen(present)) return undefined;
+  if (present === undefined || present === seen) return undefined;
+  // The user may have moved or copied it. If it has seen another text here, the likeness to a file beside says nothing.
+  if (seen === undefined && known.hasSeen(present)) return undefined;
   const difference = await findDifference(path, seen ?? null, present);
   if (difference === "") return undefined;
   const text = (await readShownText(path, present)) ?? "";
