@@ -67,13 +67,21 @@ interface View {
   isShortened: boolean;
 }
 
+/**
+ * Without an answer between them, the model takes two prompts for one, and carries out both. The user has often put the
+ * second in the place of the first.
+ */
+const unansweredNote =
+  "The message before this one got no answer, and nothing was done about it. Do what it asks only if this one still wants it.";
+
 /** An answer as the model sees it in a later turn. */
 export function viewEarlierAnswer(
   answer: StoredAnswer,
   reader: HistoryReader,
   { outdated, isShortened }: View,
 ): EarlierAnswer {
-  if (readMissingAnswer(answer.content) !== undefined) return { messages: [], outcomes: [] };
+  if (readMissingAnswer(answer.content) !== undefined)
+    return { messages: [], outcomes: [unansweredNote] };
   const { steps } = answer;
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];

@@ -45,7 +45,9 @@ test.each([
   model.reply("Fine");
   await chat.send("Second");
   expect(await chat.texts()).toEqual(["First", `[No response] ${error}`, "Second", "Fine"]);
-  expect(JSON.stringify(model.requests.at(-1))).not.toContain("No response");
+  const request = JSON.stringify(model.requests.at(-1));
+  expect(request).not.toContain("No response");
+  expect(request).toMatch(/First[^]*Second[^]*only if this one still wants it/);
   expect(chat.snapshot.error).toBeNull();
 });
 
