@@ -17,6 +17,7 @@ import {
   secondEntry,
   sideOfSum,
 } from "./chains.ts";
+import { findInputs } from "./references.ts";
 import { cellAt, formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 import type { FormulaValue } from "./values.ts";
 
@@ -26,6 +27,21 @@ interface EntryFormula {
   isSure: boolean;
   /** Where it goes on from another entry, or others from it: as it goes on from a row, and on which side that is. */
   chain?: { side: number; after: (before: number) => SheetCell };
+}
+
+/** Whether a total adds up the new entry, and of the others only the one beside it. */
+function isOnlyFormula(
+  grid: Grid,
+  { row, col }: CellPosition,
+  beside: number,
+  total: number | undefined,
+): boolean {
+  const formula = formulaIn(cellAt(grid, { row: total ?? -1, col }));
+  return findInputs(formula).references.some(({ sheet, range: { minRow, maxRow, minCol } }) => {
+    const isWithin = [row, beside].every((each) => each >= minRow && each <= maxRow);
+    const filled = grid.slice(minRow, maxRow + 1).filter((cells) => cells[col]?.text);
+    return sheet === null && minCol === col && isWithin && filled.length === 1;
+  });
 }
 
 /** What a new entry has in a column, as the one in the row `beside` it, up or down. */
@@ -59,7 +75,11 @@ function formulaLike(
   const side = read ? Math.sign(read.row - beside) : sideOfSum(formulaIn(model), beside);
   const isSecond =
     read && secondEntry(grid, { row: read.row, col }, Math.sign(beside - read.row))?.row === beside;
-  const isSure = isBalance(grid, { row: beside, col }) || isSecond || others.some(isLike);
+  const isSure =
+    isBalance(grid, { row: beside, col }) ||
+    isSecond ||
+    others.some(isLike) ||
+    others.some((total) => isOnlyFormula(grid, { row, col }, beside, total));
   return { cell, isSure, chain: side === undefined ? undefined : { side, after } };
 }
 

@@ -83,8 +83,8 @@ function haveOwnMeaning(workbook: Workbook, index: number, rows: Span, cols: Spa
 }
 
 /**
- * People write the next entry into the free row above a total, which would leave it out, and nobody would see that. As
- * in other spreadsheet programs, the list then has that row, and whatever reads the whole list takes it in.
+ * People write the next entry into a free row above a total, or insert one there, and the total would leave it out, and
+ * nobody would see that. The list then has the rows up to that one, and whatever reads the whole list takes them in.
  */
 export function findGrownLists(
   workbook: Workbook,
@@ -111,7 +111,7 @@ export function findGrownLists(
       // What the total has left out so far stays so.
       const isFree = !wasFigureAt(own) && (!isFigureAt(own) || isEntry(grid, own, list, cols));
       const texts = cells.slice(cols[0], cols[1] + 1).map(({ text }) => text);
-      return isFree && texts.some((text) => text !== "") && !texts.some(isTotalLabel);
+      return isFree && !texts.some(isTotalLabel);
     });
     // Where a deposit is moved there, the total goes on to subtract it.
     const isCounted = findInputs(formulaIn(cellAt(grid, total))).references.some(

@@ -18,7 +18,7 @@ import {
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
 import { connectEntries } from "./carry-balances.ts";
-import { isOpeningRow } from "./chains.ts";
+import { isOpeningRow, nextFilled } from "./chains.ts";
 import { continueColumn } from "./column-formulas.ts";
 import {
   blankCell,
@@ -80,16 +80,25 @@ const entriesOfTables = ({ names, loadedName }: Pick<SheetModel, "names" | "load
     return { ...range, minRow, maxRow, hasHeader: headerRows > 0 };
   });
 
-/** Whether a total right below a list adds it up from this row on: what stands above may be a header with years. */
-const isFirstOfTotal = (grid: Grid, first: number): boolean =>
-  (grid[first - 1] ?? []).some(({ text }) => text !== "") &&
-  grid.some((cells, row) =>
-    formulasOfRow(cells).some(
-      ({ col, references }) =>
-        references.some(({ sheet, range }) => sheet === null && range.minRow === first) &&
-        isTotalAt(formulaIn(cells[col] ?? blankCell), "row", row),
+/** Whether a total below a list adds it up from this row on: what stands above may be a header with years. */
+function isFirstOfTotal(grid: Grid, first: number): boolean {
+  const isFilledRow = (grid[first - 1] ?? []).some(({ text }) => text !== "");
+  return grid.some((cells, row) =>
+    formulasOfRow(cells).some(({ references }) =>
+      references.some(
+        ({ sheet, range: { minRow, maxRow, minCol, maxCol } }) =>
+          sheet === null &&
+          minRow === first &&
+          maxRow < row &&
+          // Above all lists, it may be a heading.
+          (isFilledRow || nextFilled(grid, first, [minCol], -1) !== undefined) &&
+          (minRow < maxRow || minCol === maxCol) &&
+          // Between them may be free rows.
+          (nextFilled(grid, row, [minCol], -1) ?? -1) <= maxRow,
+      ),
     ),
   );
+}
 
 /**
  * Whether the row comes right after the header of a table, whatever it and the header's row hold, or after the opening

@@ -512,6 +512,24 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["Balance", 1, 11, 13, 17],
   ],
   [
+    "an entry that is inserted right above a total counts there, though a row above it is free",
+    [["Cost"], ["5"], ["7"], [], ["=SUM(A2:A3)"]],
+    (session) => {
+      insertRow(session, 4, 4);
+      session.setText({ row: 4, col: 0 }, "10");
+    },
+    ["Cost", 5, 7, null, 10, 22],
+  ],
+  [
+    "the new first entry of a group counts in its total",
+    [["5"], ["=SUM(A1:A1)"], [], ["7"], [], ["=SUM(A4:A4)"]],
+    (session) => {
+      insertRow(session, 3, 3);
+      session.setText({ row: 3, col: 0 }, "10");
+    },
+    [5, 5, null, 10, 7, null, 17],
+  ],
+  [
     "a sum goes on to read the price that was cleared",
     [["100"], ["=A1*2"], ["=A1*3"], ["=A2+A3"]],
     (session) => {

@@ -118,6 +118,17 @@ test("the first entry below the name of a month is sorted as the others are", ()
   expect(findTableRows(sheet.grid, { row: 2, col: 0 })).toMatchObject({ from: 1, to: 3 });
 });
 
+test("the name of a group, which its total leaves out, stays above its entries", () => {
+  const sheet = sheetOf([
+    ["Item", "Price"],
+    ["Food"],
+    ["b", "5"],
+    ["a", "7"],
+    ["Total", "=SUM(B3:B4)"],
+  ]);
+  expect(findTableRows(sheet.grid, { row: 2, col: 0 })).toMatchObject({ from: 2, to: 3 });
+});
+
 test("a sum that names each cell ends the list, whatever its label", () => {
   const sheet = sheetOf([
     ["Item", "Price"],

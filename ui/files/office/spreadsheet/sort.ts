@@ -101,6 +101,16 @@ function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined
   return largest;
 }
 
+/** Where the list begins that the next row adds up. */
+function firstOfTotal(grid: Grid, last: number): number {
+  const total = grid.slice(last + 1).find((cells) => filledCells(cells) > 0) ?? [];
+  const lists = total.flatMap((cell) => (isFormula(cell) ? findInputs(cell.text).references : []));
+  const firsts = lists.flatMap(({ sheet, range }) =>
+    sheet === null && range.maxRow === last ? range.minRow : [],
+  );
+  return firsts.length > 0 ? Math.min(...firsts) : 0;
+}
+
 /** The rows to sort of a list, without its title, header, totals, and opening and closing balances. */
 function rowsOfList(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): TableRows {
   const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
@@ -109,6 +119,10 @@ function rowsOfList(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): 
   let to = from - 1;
   const isEnd = (row: number) => isTotal(own, row, from) || isClosingRow(grid, row);
   while (to < maxRow && !(to >= from && isEnd(to + 1))) to++;
+  const isLabel = (cells: readonly SheetCell[]) => filledCells(cells) === 1 && holdsTexts(cells);
+  // Below the header may stand the name of a group, which its total leaves out.
+  const first = firstOfTotal(grid, to);
+  if (first > from && own.slice(from, first).every(isLabel)) from = first;
   if (isOpeningRow(grid, from, 1)) from++;
   if (isOpeningRow(grid, to, -1)) to--;
   return { from, to, cols: [minCol, maxCol] };
