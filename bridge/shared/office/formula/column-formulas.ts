@@ -79,7 +79,7 @@ function formulaLike(
     isBalance(grid, { row: beside, col }) ||
     isSecond ||
     others.some(isLike) ||
-    others.some((total) => isOnlyFormula(grid, { row, col }, beside, total));
+    (!read && others.some((total) => isOnlyFormula(grid, { row, col }, beside, total)));
   return { cell, isSure, chain: side === undefined ? undefined : { side, after } };
 }
 
@@ -185,9 +185,13 @@ export function asEntries(
     const own = copied[index]!.cell;
     const there = isFormula(own) ? findFormula(around, { row, col }) : undefined;
     if (!there?.isSure || !there.chain) return placed;
-    const columnsOf = (formula: SheetCell) => columnsRead(formulaIn(formula), row).join();
-    if (columnsOf(there.cell) !== columnsOf(own)) return placed;
     const { side, after } = there.chain;
+    const before = readBefore(formulaIn(own), row);
+    const columnsOf = (formula: SheetCell) => columnsRead(formulaIn(formula), row).join();
+    const isLike = before
+      ? isSame(after(before.row), own)
+      : columnsOf(own) !== "" && columnsOf(own) === columnsOf(there.cell);
+    if (!isLike) return placed;
     const { text, plain } = rows.has(row + side) ? after(row + side) : there.cell;
     return { row, col, cell: { ...cell, text, plain } };
   });

@@ -612,6 +612,22 @@ test("a total takes in an entry that is moved there, and goes on to subtract a d
   expect(session.values[4]?.[0]).toBe(11);
 });
 
+test("a price that is moved within a list keeps its own formula", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  for (const [row, text] of ["100", "=A1*2", "=A1*3", "=SUM(A2:A3)"].entries())
+    session.setText({ row, col: 0 }, text);
+  session.select({ row: 2, col: 0 }, { row: 2, col: 1 });
+  cut(session);
+  insertRow(session, 2, 2);
+  session.select({ row: 2, col: 0 });
+  await paste(session);
+  expect(session.values[2]?.[0]).toBe(300);
+});
+
 test("of two lists side by side, each total takes in its own entries, also below one without a price", () => {
   const session = openCosts();
   addSheet(session);
