@@ -111,7 +111,7 @@ test("the page before gets nothing of the Enter that opens an address", async ()
   await userEvent.keyboard("{Enter}");
   expect(typed()).toHaveLength(2);
   // The text of a key without a name comes only if nothing keeps the browser from writing it.
-  const unnamed = new KeyboardEvent("keydown", { cancelable: true });
+  const unnamed = new KeyboardEvent("keydown", { key: "\0", cancelable: true });
   expect(document.activeElement?.dispatchEvent(unnamed)).toBe(true);
 });
 

@@ -54,7 +54,7 @@ function forgetPressesFromElsewhere(field: HTMLTextAreaElement): void {
 
 /** Without a name come the letters that another program types, such as one that fills in phrases. */
 const isComposing = (event: KeyboardEvent) =>
-  event.isComposing || ["Process", "Dead", "Unidentified", ""].includes(event.key);
+  event.isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(event.key);
 
 /** The view's browser has a clipboard of its own, so the field has to receive the user's. */
 const isPaste = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
