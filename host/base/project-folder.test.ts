@@ -20,6 +20,7 @@ import { createServer } from "vite";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import {
+  changeProjectFile,
   locateEntry,
   readProjectFile,
   readProjectText,
@@ -59,6 +60,28 @@ test.for<[what: string, make: () => void]>([
   make();
   await expect(readProjectFile(project, "entry")).rejects.toThrow();
   expect(() => readProjectTextSync(project, "entry")).toThrow();
+});
+
+test("what another program saves while a file is being changed is not lost", async () => {
+  const file = join(project, "list.txt");
+  const addLine = async (line: string, saveMeanwhile: () => void) => {
+    const saves = [saveMeanwhile];
+    await changeProjectFile(project, "list.txt", async (options) => {
+      const text = (await readProjectText(project, "list.txt")) ?? "";
+      saves.pop()?.();
+      await writeProjectFile(project, "list.txt", `${text}${line}\n`, options);
+    });
+  };
+  await addLine("ours", () => writeFileSync(file, "mine\n"));
+  await addLine("next", () => writeFileSync(file, "new\nmine\nours\n"));
+  expect(readFileSync(file, "utf8")).toBe("new\nmine\nours\nnext\n");
+  expect(readdirSync(project)).toEqual(["list.txt"]);
+
+  const always = changeProjectFile(project, "list.txt", async (options) => {
+    writeFileSync(file, `${readFileSync(file, "utf8")}more\n`);
+    await writeProjectFile(project, "list.txt", "", options);
+  });
+  await expect(always).rejects.toThrow("Another program is saving list.txt. Please try again.");
 });
 
 test("returns null for what is missing", async () => {

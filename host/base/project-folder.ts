@@ -11,6 +11,8 @@ import {
   readSync,
   realpathSync,
   rmdirSync,
+  type Stats,
+  statSync,
 } from "node:fs";
 import {
   type FileHandle,
@@ -31,7 +33,12 @@ import {
 } from "#bridge/shared/errors.ts";
 import { findEntrySync, isMissing, isWithin, safeJoin } from "./safe-paths.ts";
 import { decodeText } from "./text-encoding.ts";
-import { type WriteOptions, writeWholeFile, writeWholeFileSync } from "./write-whole-file.ts";
+import {
+  SavedMeanwhile,
+  type WriteOptions,
+  writeWholeFile,
+  writeWholeFileSync,
+} from "./write-whole-file.ts";
 
 const megabyte = 1024 * 1024;
 /** More than any file has that the application reads by itself. */
@@ -224,6 +231,25 @@ export async function writeProjectFile(
   });
   rememberWrite(entry.fullPath);
   return { ...entry, newEncoding };
+}
+
+/**
+ * Runs a change that reads a file and writes it anew with what it is given here. It begins again when another program
+ * has saved the file in between, or that would be lost.
+ */
+export async function changeProjectFile<T>(
+  folder: string,
+  path: string,
+  change: (options: { found: Stats | null }) => Promise<T>,
+): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    const found = statSync(resolve(folder, path), { throwIfNoEntry: false }) ?? null;
+    try {
+      return await change({ found });
+    } catch (error) {
+      if (!(error instanceof SavedMeanwhile) || attempt === 10) throw error;
+    }
+  }
 }
 
 /** By path. A busy development server may still be about to notice these writes. */

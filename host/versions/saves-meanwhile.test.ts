@@ -1,12 +1,19 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
+import { whenReleased } from "#host/base/rename.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
+import { type ModelReply, scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "./test-support/test-preview.ts";
 
+vi.mock("#host/base/rename.ts", { spy: true });
+
+const model = scriptModel();
 const host = startTestHost();
 
 const manyFiles = (text: string) =>
@@ -52,4 +59,55 @@ test("a save during a restore is in the version before it, or beside the restore
     app.git("reset", "--hard", "--quiet");
     app.git("clean", "-fdq");
   }
+});
+
+const lines = (...some: string[]) => some.map((line) => `${line}\n`).join("");
+const text = lines("one", "two", "three", "four", "five");
+const [search, replace] = ["five", "FIVE"];
+
+test.each<[what: string, mode: "build" | "local-agent", replies: ModelReply[]]>([
+  [
+    "writes",
+    "build",
+    [`<velkrin-studio-write path="a.md">\n${text.replace(search, replace)}</velkrin-studio-write>`],
+  ],
+  [
+    "edits",
+    "build",
+    [
+      `<velkrin-studio-search-replace path="a.md">\n<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE\n</velkrin-studio-search-replace>`,
+    ],
+  ],
+  [
+    "writes",
+    "local-agent",
+    [
+      { tools: { read_file: { file_path: "a.md" } } },
+      { tools: { write_file: { file_path: "a.md", content: text.replace(search, replace) } } },
+      "Done.",
+    ],
+  ],
+  [
+    "edits",
+    "local-agent",
+    [{ tools: { search_replace: { file_path: "a.md", search, replace } } }, "Done."],
+  ],
+])("a save by another program while an answer %s the file (%s)", async (_, mode, replies) => {
+  writeSettings({ autoApproveChanges: true });
+  const app = host.addApp({ "a.md": text });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  model.reply(...replies);
+  // The new text is on the disk, and is about to take the place of the old one.
+  const save = vi.fn(() => app.write({ "a.md": text.replace("one", "mine") }));
+  const isWritten = () => readdirSync(app.folder).some((name) => name.endsWith(".tmp"));
+  vi.mocked(whenReleased).mockImplementation(async (attempt) => {
+    if (save.mock.calls.length === 0 && isWritten()) save();
+    return attempt();
+  });
+  await chat.send("Change it", { requestedChatMode: mode });
+  vi.mocked(whenReleased).mockReset();
+  expect(save).toHaveBeenCalledOnce();
+  expect(readFileSync(join(app.folder, "a.md"), "utf8")).toBe(
+    lines("mine", "two", "three", "four", "FIVE"),
+  );
 });

@@ -7,7 +7,7 @@ import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { findMisspelled } from "#host/base/spelling.ts";
-import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
+import { isUnchanged, isUnfinishedWrite, type Times } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
 import { packagesAndCaches, screenshotFolder } from "../files/packages-and-caches.ts";
 import { changesFolder, isKept, keepBytes, keepFile } from "./contents.ts";
@@ -53,8 +53,6 @@ const manyFiles = 100;
 const manyBytes = 50 * 1024 ** 2;
 /** The times of files are no finer than this. */
 const timeStepMs = 50;
-
-type Times = Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs">;
 
 /** What a file was like when its content was read. */
 interface FileStamp extends Times {
@@ -150,13 +148,6 @@ const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats, state: EntryState): Fil
   ctimeMs,
   state,
 });
-
-/** Whether a file is still as it was when it was read. */
-export const isUnchanged = (status: Times, read: Times): boolean =>
-  status.ctimeMs === read.ctimeMs &&
-  status.mtimeMs === read.mtimeMs &&
-  status.size === read.size &&
-  status.ino === read.ino;
 
 function stampsOf(folder: string) {
   const stamps = fileStamps.get(folder) ?? new Map<string, FileStamp>();

@@ -7,6 +7,7 @@ import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath, renamePathSync, whenReleased } from "#host/base/rename.ts";
+import { isUnchanged } from "#host/base/write-whole-file.ts";
 import {
   copyContent,
   keepBytes,
@@ -22,7 +23,6 @@ import {
   isFile,
   isFolder,
   isSameEntry,
-  isUnchanged,
   keepContent,
   keepEntries,
   locate,

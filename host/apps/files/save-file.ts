@@ -2,6 +2,7 @@ import { hash } from "node:crypto";
 import { conflictError, errorMessage, externalError, isConflict } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
+  changeProjectFile,
   largeFileLimit,
   locateEntry,
   readProjectFile,
@@ -63,22 +64,24 @@ export async function replaceFile(
   { path, content, seen }: EditedFile,
 ) {
   const version = fileVersionOf(content);
-  const { result, warning } = await replaceFiles(folder, async (kept) => {
-    const present = await readProjectFile(folder, path, { maxBytes: largeFileLimit });
-    const presentVersion = present && fileVersionOf(present);
-    if (seen !== undefined && ![seen, version].includes(presentVersion))
-      throw conflictError(`${path} has changed on the disk.`);
-    const isUnseen = seen === undefined && presentVersion !== version;
-    // Undoing the edit would not bring back the old encoding.
-    if (present && (isUnseen || losesEncoding(present, content)))
-      await kept.keepUnversioned(appId, path);
-    const written =
-      typeof content === "string"
-        ? withCsvMark(appId, { path, content, before: present ?? "" })
-        : content;
-    const { newEncoding } = await writeProjectFile(folder, path, written);
-    return { isNew: present === null, newEncoding };
-  });
+  const { result, warning } = await replaceFiles(folder, (kept) =>
+    changeProjectFile(folder, path, async (options) => {
+      const present = await readProjectFile(folder, path, { maxBytes: largeFileLimit });
+      const presentVersion = present && fileVersionOf(present);
+      if (seen !== undefined && ![seen, version].includes(presentVersion))
+        throw conflictError(`${path} has changed on the disk.`);
+      const isUnseen = seen === undefined && presentVersion !== version;
+      // Undoing the edit would not bring back the old encoding.
+      if (present && (isUnseen || losesEncoding(present, content)))
+        await kept.keepUnversioned(appId, path);
+      const written =
+        typeof content === "string"
+          ? withCsvMark(appId, { path, content, before: present ?? "" })
+          : content;
+      const { newEncoding } = await writeProjectFile(folder, path, written, options);
+      return { isNew: present === null, newEncoding };
+    }),
+  );
   const warnings = [result.newEncoding, warning].filter(Boolean).join("\n");
   return { isNew: result.isNew, version, warning: warnings || undefined };
 }

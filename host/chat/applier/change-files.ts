@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { join } from "node:path";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
@@ -5,7 +6,11 @@ import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry, findEntrySync } from "#host/base/safe-paths.ts";
-import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
+import {
+  changeProjectFile,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { readPresentTexts } from "../known-files/file-news.ts";
 import { withLaterChanges } from "../known-files/replaced-texts.ts";
@@ -233,23 +238,35 @@ async function editFiles(
   for (const [path, tagsOfFile] of Map.groupBy(edits, (tag) => tag.path)) {
     await report.attempt("error", `Error applying search-replace to ${path}`, async () => {
       const written = writes.find((write) => write.path === path);
-      let file: { relativePath: string; content: string } | undefined;
-      for (const tag of tagsOfFile) {
-        const edit = await prepareEdit(appPath, tag, (file ?? written)?.content);
-        if ("problem" in edit) report.add("warning", `Skipped the edit of ${path}`, edit.problem);
-        else file = edit;
-      }
-      if (!file) return;
+      const { relativePath } = await locateFile(appPath, path);
+      const edit = async (options: { found: Stats | null }) => {
+        const problems: string[] = [];
+        let content: string | undefined;
+        for (const tag of tagsOfFile) {
+          const part = await prepareEdit(appPath, tag, content ?? written?.content);
+          if ("problem" in part) problems.push(part.problem);
+          else content = part.content;
+        }
+        const isWritten = content !== undefined && !written;
+        const end = isWritten && (await writeProjectFile(appPath, relativePath, content!, options));
+        return { problems, content, newEncoding: end ? end.newEncoding : undefined };
+      };
+      const { problems, content, newEncoding } = await changeProjectFile(
+        appPath,
+        relativePath,
+        edit,
+      );
+      for (const problem of problems) report.add("warning", `Skipped the edit of ${path}`, problem);
+      if (content === undefined) return;
       if (written) {
         // The answer's own text is still to be written, and would replace the edit.
-        written.content = file.content;
+        written.content = content;
         return;
       }
-      const { newEncoding } = await writeProjectFile(appPath, file.relativePath, file.content);
       if (newEncoding) report.add("warning", `${path} has another encoding now`, newEncoding);
-      edited.push(file.relativePath);
+      edited.push(relativePath);
       functions.changed(
-        file.relativePath,
+        relativePath,
         `Failed to deploy Supabase function after search-replace: ${path}`,
       );
     });
@@ -298,23 +315,28 @@ async function writeFiles(
     if (problem) report.add("error", `Skipped writing ${relativePath}`, problem);
     return !problem;
   });
-  const shownPaths = files.map((file) => file.relativePath).filter((path) => shownTexts[path]);
-  const presentTexts = await readPresentTexts(appPath, shownPaths);
   await replaceFiles(appPath, ({ keepFiles, note }) =>
     mapConcurrently(files, writesAtOnce, async ({ relativePath, content }) => {
-      const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
-      const isChanged = shown && present && shown !== present;
-      const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
-      if (merged === null) {
-        await keepFiles([relativePath]);
+      const shown = shownTexts[relativePath];
+      const write = async (options: { found: Stats | null }) => {
+        const texts = shown && (await readPresentTexts(appPath, [relativePath]));
+        const present = texts ? texts.get(relativePath) : undefined;
+        const isChanged = shown && present && shown !== present;
+        const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
+        if (merged === null) await keepFiles([relativePath]);
+        const newEncoding = await writeModelText(appPath, relativePath, merged ?? content, {
+          ...options,
+          isTrimmed: true,
+          // A power cut within half a minute would leave an empty file otherwise. Thousands would take long.
+          flushNew: files.length < 100,
+        });
+        return { isReplaced: merged === null, newEncoding };
+      };
+      const { isReplaced, newEncoding } = await changeProjectFile(appPath, relativePath, write);
+      if (isReplaced) {
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;
         report.add("warning", message, note());
       }
-      const newEncoding = await writeModelText(appPath, relativePath, merged ?? content, {
-        isTrimmed: true,
-        // A power cut within half a minute would leave an empty file otherwise. Thousands would take long.
-        flushNew: files.length < 100,
-      });
       if (newEncoding)
         report.add("warning", `${relativePath} has another encoding now`, newEncoding);
     }),
