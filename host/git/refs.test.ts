@@ -80,6 +80,19 @@ test("a checkout never throws changes away", async () => {
   expect(app.read("a.txt")).toBe("mine");
 });
 
+test("what another program saves while git replaces the files takes the place of git's", async () => {
+  app.git("branch", "old");
+  app.commit({ ".gitattributes": "a.txt filter=save", "b.txt": "two", "c.txt": "two" });
+  app.git("switch", "--quiet", "old");
+  app.commit({ "b.txt": "one", "c.txt": "one" });
+  // Git writes a.txt first.
+  app.commit({ "a.txt": "other" });
+  app.git("config", "--global", "filter.save.smudge", "printf mine > b.txt; cat");
+  await gitCheckout({ path: app.path, ref: "main" });
+  expect([app.read("a.txt"), app.read("b.txt"), app.read("c.txt")]).toEqual(["one", "mine", "two"]);
+  expect(app.git("status", "--porcelain")).toBe("M b.txt");
+});
+
 test("no name of a ref reaches git as an option", async () => {
   const { path } = app;
   const name = "--output=stolen";

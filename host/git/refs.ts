@@ -8,6 +8,7 @@ import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
 import { assertRoomFor } from "./disk-room.ts";
+import { keepingSaves } from "./late-saves.ts";
 import { assertReplaceable } from "./replaceable.ts";
 import { GitErrorCode, GitStateError } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
@@ -154,9 +155,9 @@ export async function tryMove(
   if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
     throw conflictError(describeLock("HEAD.lock"));
   await assertRoomFor(path, version);
-  await assertReplaceable(path, version);
+  const replaced = await assertReplaceable(path, version);
   await putBackBuildPolicy(path);
-  const move = () => runGit(args, path, { withHooks });
+  const move = () => keepingSaves(path, replaced, () => runGit(args, path, { withHooks }));
   const result = await whileNoted(path, version, () => withSubmodules(path, move));
   if (result.exitCode === 0 || (await isDone?.())) return [];
   const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;

@@ -8,12 +8,14 @@ import { runGit } from "./run.ts";
 
 /**
  * Refuses a version for which git would have to replace a file that it can't. It would replace the others, which
- * leaves the app between two versions, and can even report a success.
+ * leaves the app between two versions, and can even report a success. Returns all files that differ.
  */
-export async function assertReplaceable(path: string, version: string): Promise<void> {
+export async function assertReplaceable(path: string, version: string): Promise<string[]> {
   const compare = ["diff-tree", "-r", "-z", "--name-only", "HEAD", safeRef(version), "--"];
   const { stdout } = await runGit(compare, path);
-  await assertCanReplace(path, stdout.split("\0").filter(Boolean));
+  const files = stdout.split("\0").filter(Boolean);
+  await assertCanReplace(path, files);
+  return files;
 }
 
 /** Files of other users, such as the database of a container: no version replaces them. */
