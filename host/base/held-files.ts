@@ -56,8 +56,9 @@ export async function holdFiles(folder: string, paths: readonly string[]) {
     }
   };
   const look = async () => {
-    while (!isOver) {
+    for (;;) {
       await wait(lookEveryMs);
+      if (isOver) return;
       await holdAll(true);
     }
   };
