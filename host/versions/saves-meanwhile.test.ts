@@ -1,13 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, type Mock, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { whenReleased } from "#host/base/rename.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, type TestApp } from "#testing/host.ts";
 import { type ModelReply, scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "./test-support/test-preview.ts";
 
@@ -65,6 +65,16 @@ const lines = (...some: string[]) => some.map((line) => `${line}\n`).join("");
 const text = lines("one", "two", "three", "four", "five");
 const [search, replace] = ["five", "FIVE"];
 
+/** Saves once a new text is on the disk, and is about to take the place of the old one. */
+function saveBeforeWrite(app: TestApp, save: Mock<() => void>): void {
+  const isWritten = () => readdirSync(app.folder).some((name) => name.endsWith(".tmp"));
+  vi.mocked(whenReleased).mockImplementation(async (attempt) => {
+    if (save.mock.calls.length === 0 && isWritten()) save();
+    return attempt();
+  });
+  onTestFinished(() => void vi.mocked(whenReleased).mockReset());
+}
+
 test.each<[what: string, mode: "build" | "local-agent", replies: ModelReply[]]>([
   [
     "writes",
@@ -97,17 +107,33 @@ test.each<[what: string, mode: "build" | "local-agent", replies: ModelReply[]]>(
   const app = host.addApp({ "a.md": text });
   const chat = await TestChat.open(host.window, host.addChat(app.id));
   model.reply(...replies);
-  // The new text is on the disk, and is about to take the place of the old one.
   const save = vi.fn(() => app.write({ "a.md": text.replace("one", "mine") }));
-  const isWritten = () => readdirSync(app.folder).some((name) => name.endsWith(".tmp"));
-  vi.mocked(whenReleased).mockImplementation(async (attempt) => {
-    if (save.mock.calls.length === 0 && isWritten()) save();
-    return attempt();
-  });
+  saveBeforeWrite(app, save);
   await chat.send("Change it", { requestedChatMode: mode });
-  vi.mocked(whenReleased).mockReset();
   expect(save).toHaveBeenCalledOnce();
   expect(readFileSync(join(app.folder, "a.md"), "utf8")).toBe(
     lines("mine", "two", "three", "four", "FIVE"),
   );
+});
+
+test("a save by another program during an undo is merged, and stays after a redo", async () => {
+  writeSettings({ autoApproveChanges: true });
+  const app = host.addApp({ "a.md": text });
+  const read = () => readFileSync(join(app.folder, "a.md"), "utf8");
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const preview = await openPreview(host.window, app.id);
+  model.reply({ tools: { search_replace: { file_path: "a.md", search, replace } } }, "Done.");
+  await chat.send("Change it", { requestedChatMode: "local-agent" });
+
+  const save = vi.fn(() => app.write({ "a.md": read().replace("one", "mine") }));
+  saveBeforeWrite(app, save);
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  const turn = { chatId: chat.id, overwrite: false };
+  expect(await preview.run({ type: "UNDO", messageId, ...turn })).toMatchObject({
+    notification: null,
+  });
+  expect(save).toHaveBeenCalledOnce();
+  expect(read()).toBe(lines("mine", "two", "three", "four", "five"));
+  await preview.run({ type: "REDO", ...turn });
+  expect(read()).toBe(lines("mine", "two", "three", "four", "FIVE"));
 });

@@ -7,7 +7,7 @@ import { changesBetween } from "#host/apps/changes/commits.ts";
 import { type EntryChange, isFile, isSameEntry } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
-import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
+import { carryOut, planReversal, type Reversal } from "#host/apps/changes/reversal.ts";
 import { keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
@@ -161,11 +161,8 @@ export async function takeBackFiles(
   { changes, commit, source, moved = [], elsewhere = [] }: Undoable,
   record?: string,
 ) {
-  const reversal = await planTakingBack(path, {
-    changes: leavesDoubtful ? await leaveDoubtful(path, changes) : changes,
-    commit,
-    source,
-  });
+  const chosen = leavesDoubtful ? await leaveDoubtful(path, changes) : changes;
+  const reversal = await planTakingBack(path, { changes: chosen, commit, source });
   const { steps, overlapping, lost, restored } = reversal;
   const doubtful = listDoubtful(path, changes).filter((file) => !restored.includes(file));
   const replaced = [...new Set([...overlapping, ...(leavesDoubtful ? [] : doubtful)])];
@@ -173,19 +170,24 @@ export async function takeBackFiles(
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
     throw conflictError(message);
   }
-  const busy: string[] = [];
   const places = steps.map((step) => step.path);
   const isVersioned = hasVersions(appId, path);
-  const carry = async () => {
+  /** Returns what it has changed. What another program has saved meanwhile is added to `others`. */
+  const carry = async (plan: Pick<Reversal, "steps">, others: string[]) => {
+    const files = plan.steps.map((step) => step.path);
     let changed: string[] = [];
     const work = async () => {
-      const end = await carryOut(path, reversal);
-      busy.push(...end.busy);
+      const end = await carryOut(path, plan);
+      others.push(...end.busy);
       changed = end.changed;
     };
-    await (isVersioned && places.some(isIgnoreFile) ? keepingIgnored(path, work) : work());
+    const begin = async () => {
+      await (isVersioned && files.some(isIgnoreFile) ? keepingIgnored(path, work) : work());
+    };
+    await (record ? recordChange({ folder: path, record, others }, files, begin) : begin());
     return changed;
   };
+  let busy: string[] = [];
   // A workbook that is open elsewhere would keep what the answer did, and no other undo would come for it.
   const ofOtherUsers = new Set(await listOfOtherUsers(path, places));
   await assertCanReplace(
@@ -202,9 +204,15 @@ export async function takeBackFiles(
     : new Set<string>();
   const { result, warning } = await replaceFiles(path, async ({ keepFiles, forget }) => {
     await keepFiles(replaced);
-    const files = record
-      ? (await recordChange({ folder: path, record, others: busy }, places, carry)).result
-      : await carry();
+    const files = await carry(reversal, busy);
+    if (busy.length > 0) {
+      // Who has saved such a file once has his text merged, as if he had saved it before.
+      const left = chosen.filter((change) => busy.includes(change.path));
+      const { steps: again, overlapping: touched } = await planReversal(path, left);
+      busy = [...touched];
+      const isFree = (step: { path: string }) => !touched.includes(step.path);
+      files.push(...(await carry({ steps: again.filter(isFree) }, busy)));
+    }
     forget(busy);
     const takenBack = files.filter((file) => !uncommitted.has(file));
     // The version that a redo brings back may hold drafts of the user, who has thrown them away since.
