@@ -59,9 +59,11 @@ function formulaLike(
   }
   if (!isFormula(model)) return undefined;
   const read = readBefore(formulaIn(model), beside);
+  // It goes on from this very row already.
+  if (read?.row === row) return undefined;
   const isBetween = read !== undefined && (read.row - row) * step < 0;
-  const hasPlace = read?.cols.some((each) => cellAt(grid, { row: beside, col: each }).text !== "");
-  const before = read && (isBetween || !hasPlace ? read.row : beside);
+  const isCarried = read?.cols.some((each) => cellAt(grid, { row: beside, col: each }).text !== "");
+  const before = read && (isBetween || !isCarried ? read.row : beside);
   const after = (from?: number) => copyEntry(model, beside, row, from);
   const cell = after(before);
   const isLike = (other: number | undefined) =>
@@ -169,6 +171,15 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   return [...new Set([...added, ...numbers])].map(({ col, cell }) => ({ row, col, cell }));
 }
 
+/** Whether a row has its place in a list, as that of a table has at once, and the formula means the same there. */
+function hasPlace(grid: Grid, at: CellPosition, own: SheetCell): boolean {
+  const [there, { row }] = [cellAt(grid, at), at];
+  const [second] = [1, -1].flatMap((step) => secondEntry(grid, at, step) ?? []);
+  if (second) return isSame(copyEntry(own, row, second.row, row), cellAt(grid, second));
+  const before = isFormula(there) ? readBefore(formulaIn(there), row) : undefined;
+  return before !== undefined && isSame(copyEntry(own, row, row, before.row), there);
+}
+
 /**
  * An entry that is pasted into a list goes on from the ones around it there. `cells` are not in the grid yet; `copied` is
  * how they would be as copies, where they were cut.
@@ -183,6 +194,9 @@ export function asEntries(
   return cells.map((placed, index) => {
     const { row, col, cell } = placed;
     const own = copied[index]!.cell;
+    const old = cellAt(grid, { row, col });
+    if (isFormula(own) && old.text !== "" && hasPlace(grid, { row, col }, own))
+      return { row, col, cell: { ...cell, text: old.text, plain: old.plain } };
     const there = isFormula(own) ? findFormula(around, { row, col }) : undefined;
     if (!there?.isSure || !there.chain) return placed;
     const { side, after } = there.chain;

@@ -245,6 +245,22 @@ test.each<[string, (session: SpreadsheetSession) => void, number[]]>([
   expect(session.values.slice(1, expected.length + 1).map((cells) => cells[1])).toEqual(expected);
 });
 
+test.each([
+  ["copied", copy, [1, 5, 7, 11]],
+  ["moved", cut, [1, 5, 7]],
+] as const)("the balances of a table go on when an entry is %s", async (_, take, expected) => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCashTable([1, 2, 4]);
+  session.select({ row: 3, col: 0 }, { row: 3, col: 1 });
+  take(session);
+  insertRow(session, 2, 2);
+  session.select({ row: 2, col: 0 });
+  await paste(session);
+  expect(session.values.slice(1, expected.length + 1).map((cells) => cells[1])).toEqual(expected);
+});
+
 test("a balance that adds up all rows goes on with a new one, and when they are sorted", () => {
   const session = openCosts();
   addSheet(session);
