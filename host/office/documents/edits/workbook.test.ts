@@ -568,6 +568,17 @@ test("an entry that is written into a free row has its balance, and the total an
   ]);
 });
 
+test.each([1, 2, 3])("the balances of a table go on through an entry after row %i", async (row) => {
+  const workbook = new ExcelJS.Workbook();
+  const columns = [{ name: "In" }, { name: "Balance" }];
+  const rows = ["A2", "B2+A3", "B3+A4"].map((formula) => [1, { formula }]);
+  workbook.addWorksheet("Cash").addTable({ name: "Cash", ref: "A1", columns, rows });
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: row, cells: [1] }]);
+  const balances = tree.worksheets[0]!.rows.slice(1).map(({ cells }) => cells[1]?.value);
+  expect(balances).toEqual([1, 2, 3, 4]);
+});
+
 test("all rows of a table are replaced by new ones below its header, and none is left empty", async () => {
   const workbook = new ExcelJS.Workbook();
   const columns = [{ name: "Branch" }, { name: "Cost" }];

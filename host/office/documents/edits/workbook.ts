@@ -459,6 +459,8 @@ function insertRow(
       );
     const value = cells[col] ?? null;
     if (value !== null) return [{ ...at, cell: write(value) }];
+    // A new row of a table has its formulas already.
+    if (inserted.text !== "") return [{ ...at, cell }];
     // Behind an empty column, a null asks for the formula above. One that reads this entry belongs to it anyway.
     const formula = cellAt(sheet.grid, { row: model, col }).text;
     const isOfEntry =
