@@ -122,7 +122,9 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   const { row } = typed;
   const entry = grid[row] ?? [];
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
-  const isEmpty = (col: number) => (entry[col]?.text ?? "") === "";
+  // A code or category brings no formula, so it may stand there before the first figure does.
+  const isFigure = (col: number) => hasFigure(cellAt(grid, { row, col }));
+  const isText = (col: number) => cellAt(grid, { row, col }).text !== "" && !isFigure(col);
   const found = entry.flatMap((cell, col) => {
     const isOpen = cell.text === "" && col !== typed.col;
     const above = isOpen ? nextFilled(grid, row, [col], -1) : undefined;
@@ -160,15 +162,15 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
       const { col, read } = formula;
       const isRead = [...added].some((other) => other.read.includes(col));
       // A row whose formula was cleared stays as it is.
-      const isNew = read.every((each) => isEmpty(each));
+      const isNew = !read.some(isFigure);
       if (!isNew || !(isRead || read.some((each) => known.has(each)))) continue;
       known.add(col);
       added.add(formula);
     }
   }
-  // Running numbers read nothing of their own row.
-  const numbers = added.size > 0 ? found.filter(({ read }) => read.length === 0) : [];
-  return [...new Set([...added, ...numbers])].map(({ col, cell }) => ({ row, col, cell }));
+  // Running numbers read nothing of their own row, and the name of an article only its code.
+  const others = added.size > 0 ? found.filter(({ read }) => read.every(isText)) : [];
+  return [...new Set([...added, ...others])].map(({ col, cell }) => ({ row, col, cell }));
 }
 
 /** Whether a row has its place in a list, as that of a table has at once, and the formula means the same there. */

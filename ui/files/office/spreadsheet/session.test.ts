@@ -656,6 +656,28 @@ test("of two lists side by side, each total takes in its own entries, also below
   expect(session.values[4]?.slice(0, 3)).toEqual([3, null, 30]);
 });
 
+test("an entry gets its tax and price also where its category or code is written before its amount", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["Code", "Article", "Price", "Pieces", "Sum", "Kind", "Net", "Tax"],
+    ...[2, 3].map((row) => [
+      "a1",
+      `=IF(A${row}="a1","Soap","Mop")`,
+      `=IF(A${row}="a1",10,20)`,
+      "2",
+      `=C${row}*D${row}`,
+      "Sale",
+      "100",
+      `=IF(F${row}="Sale",G${row}/10,0)`,
+    ]),
+    ["b1", "", "", "3", "", "Sale", "200"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) if (text) session.setText({ row, col }, text);
+  expect(session.values[3]?.slice(0, 8)).toEqual(["b1", "Mop", 20, 3, 60, "Sale", 200, 20]);
+});
+
 test("a year that is typed above a list brings no formula", () => {
   const session = openCosts();
   addSheet(session);
