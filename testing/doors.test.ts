@@ -65,9 +65,9 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
     "host/apps/folders/",
     "host/apps/requests/symlinks.ts",
     "host/apps/templates/",
+    "host/git/empty-folders.ts",
     "host/git/inspection/diff.ts",
     "host/git/locks.ts",
-    "host/git/put-back.ts",
     "host/office/media/changes.ts",
   ];
   // These only look: at names, times and sizes. Folders harm nobody.

@@ -14,6 +14,7 @@ import {
   noBranchError,
 } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
+import { noteFilesBefore } from "./half-moves.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
 import { keepingIgnored } from "./keep-ignored.ts";
 import { couldNotSign, makeOwnCommit, tellUnsigned, unsigned } from "./own-commits.ts";
@@ -122,7 +123,7 @@ export async function gitMerge({
   await assertSparesIgnored(path, `HEAD...${safeRef(branch)}`);
   await putBackBuildPolicy(path);
   const staged = await listStaged(path);
-  await assertSparesChanges(path, branch, staged);
+  const giveBack = await noteFilesBefore(path, await planMerge(path, branch, staged));
   const args = await commitAuthorArgs(["merge", "--ff", "--no-autostash", safeRef(branch)]);
   const failure =
     during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
@@ -130,8 +131,10 @@ export async function gitMerge({
     try {
       await runGitChecked(args, path, failure, { withHooks: true });
     } catch (error) {
-      if (!isMergeInProgress({ path }))
+      if (!isMergeInProgress({ path })) {
+        await giveBack();
         throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
+      }
       // A hook, or a key that is not at hand, may have prevented nothing but the commit.
       await gitConcludeMerge({ path });
       if (isMergeInProgress({ path })) throw conflict;
@@ -158,13 +161,14 @@ export async function gitBeginBranch({ path, branch }: BranchOfRepository): Prom
 
 /**
  * Refuses a merge into files with uncommitted changes. Git itself would refuse only after a reset of all
- * files, which loses what is saved in that moment. Older versions of it don't: they lack `merge-tree`.
+ * files, which loses what is saved in that moment. Older versions of it don't: they lack `merge-tree`. Returns what
+ * the files will be like.
  */
-async function assertSparesChanges(
+async function planMerge(
   path: string,
   branch: string,
   staged: readonly TreeEntry[],
-): Promise<void> {
+): Promise<string> {
   const merged = await runGit(["merge-tree", "--write-tree", "HEAD", safeRef(branch)], path);
   if (merged.exitCode !== 0) {
     // The merge will stop in conflicts, and then nothing can stay staged.
@@ -176,11 +180,12 @@ async function assertSparesChanges(
       );
   }
   const [tree] = /^\w+/.exec(merged.stdout) ?? [];
-  if (!tree) return;
+  if (!tree) return branch;
   const move = ["read-tree", "-m", "-u", "--dry-run", "HEAD", tree];
   assertNothingInTheWay(
     await tryMove({ path, version: tree }, move, "Failed to prepare the merge"),
   );
+  return tree;
 }
 
 /** Commits a merge, or a cherry-pick or revert, that is in progress and has no conflicts left. */
@@ -255,8 +260,16 @@ export async function gitRebaseOntoRemote({
   await assertSparesIgnored(path, `HEAD..${safeRef(upstream)}`);
   await putBackBuildPolicy(path);
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
-  const step = () => withSubmodules(path, () => rebase(path, upstream, message));
-  await keepingIgnored(path, step);
+  const giveBack = await noteFilesBefore(path, upstream);
+  const step = () =>
+    rebase(path, upstream, message).catch(async (error: unknown) => {
+      await giveBack();
+      // One that has begun is on no branch.
+      const isOnBranch = (await gitCurrentBranch({ path })) !== null;
+      if (isOnBranch && isRebaseInProgress({ path })) await runGit(["rebase", "--quit"], path);
+      throw error;
+    });
+  await keepingIgnored(path, () => withSubmodules(path, step));
 }
 
 /** Of the commit at which a rebase has stopped, as options of the commit that takes its place. */

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
-import { rmdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { listRespelled } from "#host/base/spelling.ts";
+import { removeEmptyFolders } from "./empty-folders.ts";
 import { isIgnoreFile } from "./ignored-files.ts";
 import { keepingIgnored } from "./keep-ignored.ts";
 import { assertRoomFor } from "./disk-room.ts";
@@ -77,14 +77,4 @@ async function writeCommitted(path: string, files: readonly string[]): Promise<v
   // Git also fails where somebody has written a file meanwhile, which is right.
   if (result.exitCode !== 0 && (await listMissing()).length > 0) throw gitFailure(failure, result);
   await announceLateTexts(path, files);
-}
-
-/** Git knows none, so those that a file leaves go with it. */
-async function removeEmptyFolders(path: string, file: string): Promise<void> {
-  try {
-    for (let folder = dirname(file); folder !== "."; folder = dirname(folder))
-      await rmdir(join(path, folder));
-  } catch {
-    // The folder still holds something.
-  }
 }

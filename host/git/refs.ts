@@ -12,6 +12,7 @@ import { keepingSaves } from "./late-saves.ts";
 import { assertReplaceable } from "./replaceable.ts";
 import { GitErrorCode, GitStateError } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
+import { noteFilesBefore } from "./half-moves.ts";
 import { readHead } from "./head.ts";
 import { hasKeptRules, keepingIgnored } from "./keep-ignored.ts";
 import { describeLock, isLocked } from "./locks.ts";
@@ -156,6 +157,7 @@ export async function tryMove(
     throw conflictError(describeLock("HEAD.lock"));
   await assertRoomFor(path, version);
   const replaced = await assertReplaceable(path, version);
+  const giveBack = await noteFilesBefore(path, version, replaced);
   await putBackBuildPolicy(path);
   const move = () => keepingSaves(path, replaced, () => runGit(args, path, { withHooks }));
   const result = await whileNoted(path, version, () => withSubmodules(path, move));
@@ -163,6 +165,7 @@ export async function tryMove(
   const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;
   const files = Array.from(result.stderr.matchAll(named), ([, one, other]) => one ?? other ?? "");
   if (files.length > 0) return [...new Set(files)];
+  await giveBack();
   throw externalError(`${failure}. ${detailOf(result)}`);
 }
 

@@ -72,3 +72,10 @@ test.each(["checked out", "used by worktree"])(
     );
   },
 );
+
+test("names a large file that git could not get", () => {
+  const output = `Error downloading object: public/intro.mp4 (4d7a214): Smudge error
+error: external filter 'git-lfs filter-process' failed
+fatal: public/intro.mp4: smudge filter lfs failed`;
+  expect(sanitize(output)).toContain("could not get the content of public/intro.mp4.");
+});

@@ -19,6 +19,10 @@ const sensitiveParts = [
 const knownFailures: [pattern: RegExp, text: string][] = [
   [/Changes in .* are kept in the folder .*/, "The operation failed halfway. $&"],
   [
+    /fatal: (.+?): smudge filter \S+ failed/,
+    "Nothing was changed, since git could not get the content of $1. It may be stored on a server for large files that can't be reached.",
+  ],
+  [
     /unexpected capabilities\^\{\}|repository's hash algorithm|mismatched algorithms/,
     "The versions of this app have SHA-256 names, which GitHub does not support.",
   ],
