@@ -78,6 +78,7 @@ test.each([
   ["nb-NO", "5/4-27", 46_482, "m/d/yyyy"],
   ["tr-TR", "05/04/2027", 46_482, "m/d/yyyy"],
   ["en-US", "05-Apr-27", 46_482, "m/d/yyyy"],
+  ["en-AU", "05 Apr 27", 46_482, "m/d/yyyy"],
   ["en-US", "5 April 2027", 46_482, "m/d/yyyy"],
   ["fr-FR", "05-avr.-27", 46_482, "m/d/yyyy"],
   ["ur-PK", "5-Apr-27", 46_482, "m/d/yyyy"],

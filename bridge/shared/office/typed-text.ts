@@ -128,9 +128,9 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
   const typed = (hasEnd ? written.slice(0, -forms.dateEnd.length) : written).replace(yearWord, "");
   const isInWords = /\p{L}/u.test(typed);
-  // Many banks write 05-04-2027, 05-Apr-2027 and 05/ABR/2027, whatever the sign of their country, and spreadsheets
-  // 05-avr.-27.
-  const hasShortMonth = /^\d\d?([-/])\p{L}{3,5}\.?\1(?:\d\d){1,2}$/u.test(typed);
+  // Many banks write 05-04-2027, 05-Apr-2027, 05 Apr 27 and 05/ABR/2027, whatever the sign of their country, and
+  // spreadsheets 05-avr.-27.
+  const hasShortMonth = /^\d\d?([-/ ])\p{L}{3,5}\.?\1(?:\d\d){1,2}$/u.test(typed);
   // In Denmark and Norway, people write 5/4-27.
   const hasSlash = /^(?:da|nb|nn|no)\b/.test(forms.locale) && /^\d\d?\/\d\d?-\d\d$/.test(typed);
   const isHyphened = hasShortMonth || hasSlash || /^\d\d?-\d\d?-\d{4}$/.test(typed);

@@ -92,7 +92,9 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
       }
       const format =
         formatOf(node.args[likeArgument[node.name] ?? -1], formatAt) ??
-        (node.name === "ROUND" ? formatOfRounded(node.args, formatAt) : undefined);
+        (node.name === "ROUND" ? formatOfRounded(node.args, formatAt) : undefined) ??
+        // As in =IF(B2="Wages",0,D2/11).
+        (node.name === "IF" ? formatOf(node.args[2], formatAt) : undefined);
       // The mean of whole numbers is mostly none, and many a mean has no end.
       if (format && isMean.test(node.name))
         return withDecimals(format.replace(/(\.0+)#+$/, "$1"), 2);

@@ -53,7 +53,7 @@ function invoiceSum(label: string, style: CellStyle, value: ReturnType<typeof st
 export const invoice = sheetTemplate(
   { title: "Invoice" },
   "Invoice",
-  [30, 12, 14, 14],
+  [30, 17, 14, 14],
   [
     spreadsheetTitleRows("INVOICE", "[Your Company Name]"),
     spreadsheetRow(spreadsheetCell("Bill To", labelCellStyle)),
