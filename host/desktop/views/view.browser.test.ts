@@ -180,6 +180,28 @@ test("whoever opens another page lets it send its form, as a sign-in does", asyn
   await expect.poll(sent).toBe(1);
 });
 
+test("a site's service worker sends no form that is judged", async () => {
+  const sent = () => server.requests.filter(({ path }) => path === "/page/vote").length;
+  const worker = `onfetch = (event) => event.respondWith(fetch(event.request)); oninstall = () => skipWaiting();
+    onactivate = (event) => event.waitUntil(clients.claim())`;
+  server.script(
+    /GET .*worker/,
+    () => new Response(worker, { headers: { "Content-Type": "text/javascript" } }),
+  );
+  await load();
+  const controlled = `navigator.serviceWorker.register("worker"), new Promise((resolve) => (navigator.serviceWorker.oncontrollerchange = () => resolve(true)))`;
+  expect(await view.evaluate(controlled)).toBe(true);
+  const mayPost = vi.fn(async () => false);
+  await view.judgeForms(mayPost);
+  await view.evaluate(
+    `document.body.innerHTML = '<form method="post" action="vote"></form>'; document.forms[0].submit()`,
+  );
+  await expect.poll(() => mayPost.mock.calls.length + sent()).toBe(1);
+  expect(sent()).toBe(0);
+  await view.judgeForms(null);
+  await view.evaluate("navigator.serviceWorker.ready.then((worker) => worker.unregister())");
+});
+
 test("what a page throws does not hold the host up", async () => {
   await load();
   const fail = view.evaluate("throw 'Closed' + '\\n'.repeat(1e6) + '!'");

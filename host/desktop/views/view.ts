@@ -224,7 +224,12 @@ export class View implements EmbeddedView {
           // The page has gone.
         });
     });
-    await frame.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+    await Promise.all([
+      frame.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
+      frame.send("Network.enable", { maxTotalBufferSize: 0 }),
+      // A site's service worker would send the form itself, past us.
+      frame.send("Network.setBypassServiceWorker", { bypass: true }),
+    ]);
   }
 
   announce(opened: EmbeddedView): void {
@@ -335,12 +340,13 @@ export class View implements EmbeddedView {
    * script, and the browser would go on with the old one for days.
    */
   #useCache(mayUse: boolean): void {
-    const commands = mayUse
-      ? [this.#session.send("Network.disable")]
-      : [
+    const isNeeded = !mayUse || this.#judgesForms;
+    const commands = isNeeded
+      ? [
           this.#session.send("Network.enable", { maxTotalBufferSize: 0 }),
-          this.#session.send("Network.setCacheDisabled", { cacheDisabled: true }),
-        ];
+          this.#session.send("Network.setCacheDisabled", { cacheDisabled: !mayUse }),
+        ]
+      : [this.#session.send("Network.disable")];
     // A page that has crashed replies only once the next one is there.
     for (const command of commands) command.catch(() => {});
   }
