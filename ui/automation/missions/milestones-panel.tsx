@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { MissionApproval } from "#ui/shared/user-input/mission-approval.tsx";
+import { MissionApproval, placeOf } from "#ui/shared/user-input/mission-approval.tsx";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
 import { useChatConsents, useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -66,7 +66,7 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
             </Card>
           )}
           {pending.map((approval) => (
-            <Card key={approval.id} className="mt-2">
+            <Card key={placeOf(pending) + approval.id} className="mt-2">
               <MissionApproval mission={mission} approval={approval} />
             </Card>
           ))}

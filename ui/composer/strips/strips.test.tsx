@@ -197,31 +197,38 @@ test("no text of what waits for approval can look like another one", async () =>
   }
 });
 
-test("a held call of a mission's worker is decided in its chat", async () => {
+test("held calls of a mission's worker are decided in its chat, and a double click decides one", async () => {
   const host = new ComposerHost();
   host.accept(missionContracts.approveAction);
   const { chatId } = await host.openChat("local-agent");
-  host.send(userInputEvents.requested, {
-    ...request,
-    chatId,
-    kind: "mission-approval",
-    requestId: "push",
-    projectId: 3,
-    missionSlug: "launch",
-    approval: {
-      id: "apprv_1",
-      requestingBot: "Ada",
-      tool: "execute_command",
-      actionCategory: "git_push",
-      summary: "",
-      status: "pending",
-    },
-  });
-  await shows("Ada wants to push to a git server.");
-  await button("Approve").click();
+  const approval = {
+    requestingBot: "Ada",
+    tool: "execute_command",
+    actionCategory: "git_push",
+    summary: "",
+    status: "pending",
+  } as const;
+  for (const requestId of ["first", "second"])
+    host.send(userInputEvents.requested, {
+      ...request,
+      chatId,
+      kind: "mission-approval",
+      requestId,
+      projectId: 3,
+      missionSlug: "launch",
+      approval: { ...approval, id: `apprv_${requestId}` },
+    });
+  const approve = page.getByRole("button", { name: "Approve" });
+  await expect.element(approve.nth(1)).toBeEnabled();
+  await approve.first().click();
   await expect
     .poll(() => host.take(missionContracts.approveAction))
-    .toEqual([{ projectId: 3, slug: "launch", approvalId: "apprv_1", decision: "approved" }]);
+    .toEqual([{ projectId: 3, slug: "launch", approvalId: "apprv_first", decision: "approved" }]);
+  // The second one takes the place of the first.
+  const atFirst = firstOf("section:only-of-type button:last-child");
+  host.send(userInputEvents.settled, { requestId: "first", outcome: "human" });
+  expect(await atFirst).toEqual({ disabled: true });
+  await expect.element(approve).toBeEnabled();
 });
 
 test("a questionnaire sends an answer for every question", async () => {
@@ -345,10 +352,10 @@ const proposal: CodeProposal = {
 };
 
 /** Resolves to the button's first state, which soon changes. */
-function firstOf(testId: string): Promise<{ disabled: boolean }> {
+function firstOf(selector: string): Promise<{ disabled: boolean }> {
   const first = Promise.withResolvers<{ disabled: boolean }>();
   const observer = new MutationObserver(() => {
-    const found = document.querySelector<HTMLButtonElement>(`[data-testid="${testId}"]`);
+    const found = document.querySelector<HTMLButtonElement>(selector);
     if (!found) return;
     first.resolve({ disabled: found.ariaDisabled === "true" });
     observer.disconnect();
@@ -379,7 +386,7 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   host.answer(proposalContracts.rejectProposal, () => {
     host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
   });
-  const approveAtFirst = firstOf("approve-proposal-button");
+  const approveAtFirst = firstOf('[data-testid="approve-proposal-button"]');
   const { chatId } = await host.openChat();
   await shows("1 SQL query | 2 Server Functions | 1 file");
   await shows("Deletes or overwrites data");

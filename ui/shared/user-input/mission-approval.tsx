@@ -13,13 +13,23 @@ import { useUserInputRequests } from "./use-user-input.ts";
 
 /** Asks for the calls of a mission's worker that wait in a chat. */
 export function ChatMissionApprovals({ chatId }: { chatId: number }) {
-  return [...useUserInputRequests().values()].map(({ status, descriptor }) => {
-    if (status !== "awaiting" || descriptor.chatId !== chatId) return null;
-    if (descriptor.kind !== "mission-approval") return null;
-    const { requestId, projectId, missionSlug: slug, approval } = descriptor;
-    return <MissionApproval key={requestId} mission={{ projectId, slug }} approval={approval} />;
-  });
+  const asked = [...useUserInputRequests().values()].flatMap(({ status, descriptor }) =>
+    status === "awaiting" && descriptor.chatId === chatId && descriptor.kind === "mission-approval"
+      ? descriptor
+      : [],
+  );
+  const place = placeOf(asked.map(({ approval }) => approval));
+  return asked.map(({ projectId, missionSlug: slug, approval }) => (
+    <MissionApproval key={place + approval.id} mission={{ projectId, slug }} approval={approval} />
+  ));
 }
+
+/**
+ * Belongs into the keys of approvals that stand together. When one has gone, the next is in its place, and has to be
+ * noticed there like a new one: it may be under the pointer of somebody who is about to press.
+ */
+export const placeOf = (approvals: MissionPendingApproval[]): string =>
+  approvals.map(({ id }) => id).join(" ");
 
 const askedCategories = [
   "external_communication",
