@@ -183,6 +183,13 @@ function nameOf(element: HTMLElement): string {
       // Around a dropdown, it holds all options, too.
       (element as HTMLInputElement).labels?.[0]?.innerText.replace(element.innerText, ""),
       element.getAttribute("placeholder"),
+      // A component's button shows what stands between the component's tags.
+      ...Array.from(element.querySelectorAll("slot"), (slot) =>
+        slot
+          .assignedNodes({ flatten: true })
+          .map(({ textContent }) => textContent)
+          .join(""),
+      ),
     ) ||
     nameOfIcon(element)
   );

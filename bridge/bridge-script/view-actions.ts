@@ -49,7 +49,24 @@ const sendsNothing =
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
+/** Whether a component of the page has put something else to press into this. */
+const holdsControl = (element: Element): boolean =>
+  Array.from(element.querySelectorAll("*")).some(({ shadowRoot }) =>
+    shadowRoot?.querySelector("a, button, [role], [tabindex]"),
+  );
+
 const sendsForm = "button:not([type=button], [type=reset]), [type=submit], [type=image]";
+
+const chosenIn = (select: HTMLSelectElement) =>
+  Array.from(select.selectedOptions, ({ value }) => value).join("\n");
+
+/** Whether somebody has ticked or chosen something else than the page offers, which is what a copy of a dropdown has. */
+function isChosen(field: Element): boolean {
+  const { checked, defaultChecked } = field as HTMLInputElement;
+  return field.localName === "select"
+    ? chosenIn(field as HTMLSelectElement) !== chosenIn(field.cloneNode(true) as HTMLSelectElement)
+    : checked !== defaultChecked;
+}
 
 /** What a search asks for by its form, without the scripts that may wait for its button. */
 function addressOfSearch(element: HTMLElement | null, searchForm: string): string | undefined {
@@ -59,6 +76,8 @@ function addressOfSearch(element: HTMLElement | null, searchForm: string): strin
   const button = element?.matches(sendsForm) ? element : null;
   // A second one does something with what is found, such as delete it.
   if (button && button !== form.querySelector(sendsForm)) return undefined;
+  // Lists have one form to search and to delete what is ticked, and either button sends all of it.
+  if (Array.from(form.elements).some(isChosen)) return undefined;
   const url = new URL(form.getAttribute("action") ?? "", form.baseURI);
   url.search = "";
   for (const [name, value] of new FormData(form, button))
@@ -232,7 +251,9 @@ const actions: PageActions = {
     }
     if (isText && element && takesText(element) && !element.matches(saved)) return null;
     if (isMove && !element?.matches(saved)) return null;
-    if (index !== null && element?.matches(sendsNothing) && !element.matches(saved)) return null;
+    const isFree =
+      element?.matches(sendsNothing) && !element.matches(saved) && !holdsControl(element);
+    if (index !== null && isFree) return null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
       if (/^https?:/.test(href)) return { opens: href };

@@ -614,6 +614,43 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's worker searches a list, and does nothing by that with what it has ticked", async () => {
+    const { turn } = startWorkerTurn([]);
+    const html = `<form action="search"><input type="search" name="q" value="tea"><button>Search</button>
+      <select name="action"><option value="">None<option>trash</select>
+      <input type="checkbox" name="post" checked><input type="checkbox" name="post"></form>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*list/, () => new Response(html, { headers }), { times: 3 });
+    const open = async () => {
+      await turn.run("go_to_url", { url: site("list") });
+      await turn.run("read_page");
+    };
+    const search = () => turn.run("click_element", { index: 1 });
+    await open();
+    await turn.run("select_dropdown_option", { index: 2, option: "trash" });
+    expect(await search()).toContain("BLOCKED");
+    await open();
+    await turn.run("click_element", { index: 4 });
+    expect(await search()).toContain("BLOCKED");
+    await open();
+    expect(await search()).toContain("search?q=tea&action=&post=on");
+    turn.window.destroy();
+  });
+
+  test("a mission's worker unfolds a heading, and presses no component's button in it", async () => {
+    const { turn } = startWorkerTurn([]);
+    const html = `<details><summary>More</summary></details><details><summary><x-button>Delete</x-button></summary></details>
+      <script>customElements.define("x-button", class extends HTMLElement {
+        connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>" } })</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*headings/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("headings") });
+    expect(await turn.run("read_page")).toContain("[2] button Delete");
+    expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
+    expect(await turn.run("click_element", { index: 1 })).toContain("BLOCKED");
+    turn.window.destroy();
+  });
+
   test("a mission's worker changes nothing by which a script sends a form, unless the user lets it", async () => {
     const answers = [..."no no no no".split(" "), "approved"];
     const { turn, asked } = startWorkerTurn(answers);
