@@ -1404,6 +1404,16 @@ test("a page that grows goes to where the former one was, and then stays where t
   expect(await readPlace()).toBe(100);
 });
 
+test("fills the fields of a page that has taken long to load", async () => {
+  await page.evaluate("performance.now = () => Date.now() - performance.timeOrigin + 60_000");
+  const name = JSON.stringify(["text", null, "sum", null, null, false]);
+  const fields = [{ name, value: "500", hasFocus: false }];
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
+  await handled();
+  await page.evaluate("document.body.innerHTML = '<input name=sum>'");
+  await expect.poll(() => page.locator("[name=sum]").inputValue()).toBe("500");
+});
+
 test.each([
   ["a customer is missing among the options", "<input name=sum><select name=to></select>"],
   ["the rows may have moved", "<input name=sum><input name=row1><input name=row2>"],

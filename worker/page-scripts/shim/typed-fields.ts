@@ -153,7 +153,8 @@ function readLook(except: readonly TypedField[]): number {
 /** React waits a moment for further updates before it draws them. */
 const drawMs = 50;
 
-const longestLoadMs = 10_000;
+/** How long the scripts may take to draw the fields, once all has come. That may itself take long. */
+const longestDrawMs = 10_000;
 
 let goesOn = false;
 
@@ -238,11 +239,13 @@ export function keepTypedFields(): void {
       scrollBack(scrollY);
       missing = { fields: told, look };
       const looksAsBefore = () => look === undefined || readLook(told) === look;
-      whenParsed(function fill() {
-        if (usedPath !== undefined || sent || (looksAsBefore() && fillFields(told)))
-          missing = { fields: [] };
-        // A script may still have to draw them.
-        else if (performance.now() < longestLoadMs) setTimeout(fill, drawMs);
+      whenParsed(() => {
+        const endsAt = performance.now() + longestDrawMs;
+        (function fill() {
+          if (usedPath !== undefined || sent || (looksAsBefore() && fillFields(told)))
+            missing = { fields: [] };
+          else if (performance.now() < endsAt) setTimeout(fill, drawMs);
+        })();
       });
     },
   });
