@@ -4,15 +4,16 @@ import { formulasOfRow } from "./affected-cells.ts";
 import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
 import {
   behind,
-  isOpeningRow,
+  columnsRead,
   joinChains,
   leaveChains,
   type MovedEnd,
   secondEntry,
 } from "./chains.ts";
-import { rangeOf, rewriteReferences, sheetOfPrefix } from "./references.ts";
+import { rangeOf, readsCell, rewriteReferences, sheetOfPrefix } from "./references.ts";
 import {
   cellAt,
+  formulaIn,
   type Grid,
   placeCells,
   type SheetCell,
@@ -47,13 +48,22 @@ function follow(workbook: Workbook, index: number, moved: MovedEnd, isOpening: b
     });
   const own = workbook[index]?.grid ?? [];
   const headings = new Set(own.map(headingsIn));
+  // Its header may stand between an opening balance and the first entry.
+  const isGoneOnFrom = (grid: Grid, at: CellPosition) =>
+    grid.some((cells, row) =>
+      formulasOfRow(cells).some(({ col }) => {
+        const formula = formulaIn(cells[col]!);
+        return readsCell(formula, at) && columnsRead(formula, row).length > 0;
+      }),
+    );
   const isFirst = (grid: Grid, at: CellPosition) =>
-    [1, -1].some((step) => isOpeningRow(grid, at.row, step) || secondEntry(grid, at, step));
+    isGoneOnFrom(grid, at) || [1, -1].some((step) => secondEntry(grid, at, step));
   // A forecast may begin with the balance of a day, and has other headings.
   const isMonth = (grid: Grid, at: CellPosition) => {
     const isAlike = (row?: readonly SheetCell[]) =>
       headingsIn(row) !== "" && headings.has(headingsIn(row));
-    return isAlike(grid[at.row - 1]) || (isFirst(grid, at) && grid.some(isAlike));
+    const isBesideHeader = [-1, 1].some((distance) => isAlike(grid[at.row + distance]));
+    return isBesideHeader || (isFirst(grid, at) && grid.some(isAlike));
   };
   const readers = workbook.flatMap(({ grid }, sheet) =>
     grid.flatMap((entry, row) =>

@@ -96,7 +96,10 @@ function findFormula(
     .filter(isBeside)
     .toSorted((a, b) => Math.abs(a - at.row) - Math.abs(b - at.row));
   const found = rows.flatMap((row) => formulaLike(grid, at, row) ?? []);
-  return found.find(({ isSure }) => isSure) ?? found[0];
+  const sure = found.filter(({ isSure }) => isSure);
+  // An opening or closing balance may stand nearer, and only repeats another one.
+  const isOfEntry = ({ cell }: EntryFormula) => columnsRead(formulaIn(cell), at.row).length > 0;
+  return sure.find(isOfEntry) ?? sure[0] ?? found[0];
 }
 
 /**

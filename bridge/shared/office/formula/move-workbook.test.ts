@@ -193,6 +193,18 @@ test("the next month begins with the last balance of a month, whatever happens t
   expect(firsts(computeEdited(pasted, 0, months[0]!.grid, known))[0]).toBe("=May!B4");
 });
 
+test.each([
+  ["with entries", ["2", "=B1+A3"]],
+  ["without one", []],
+])("a month %s begins with the last balance above its header", (_, entry) => {
+  const titles = ["In", "Balance"];
+  const may = sheetOf([["May", "100"], titles, ["2", "=B1+A3"], ["3", "=B3+A4"]], "May");
+  const june = sheetOf([["June", "=May!B4"], titles, entry], "June");
+  const move = { axis: "row", at: 3, count: -1 } as const;
+  const { values } = moveWorkbook(openWorkbook([may, june]), 0, move, 3);
+  expect(values.get("June")?.[0]?.[1]).toBe(102);
+});
+
 test("the next month begins with the newest entry, which stands on top", () => {
   const rows = [
     ["In", "Balance"],

@@ -84,15 +84,16 @@ const entriesOfTables = ({ names, loadedName }: Pick<SheetModel, "names" | "load
 function isFirstOfTotal(grid: Grid, first: number): boolean {
   const isFilledRow = (grid[first - 1] ?? []).some(({ text }) => text !== "");
   return grid.some((cells, row) =>
-    formulasOfRow(cells).some(({ references }) =>
+    formulasOfRow(cells).some(({ col, references }) =>
       references.some(
-        ({ sheet, range: { minRow, maxRow, minCol, maxCol } }) =>
+        ({ sheet, range: { minRow, maxRow, minCol } }) =>
           sheet === null &&
           minRow === first &&
           maxRow < row &&
           // Above all lists, it may be a heading.
           (isFilledRow || nextFilled(grid, first, [minCol], -1) !== undefined) &&
-          (minRow < maxRow || minCol === maxCol) &&
+          // The opening balance of the next month reads one cell, and is no total.
+          (minRow < maxRow || isTotalAt(formulaIn(cells[col]!), "row", maxRow + 1)) &&
           // Between them may be free rows.
           (nextFilled(grid, row, [minCol], -1) ?? -1) <= maxRow,
       ),

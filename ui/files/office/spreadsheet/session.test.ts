@@ -187,6 +187,28 @@ describe("a cash book with the heading of a month", () => {
     expect(session.values.slice(7, 9).map((cells) => cells[2])).toEqual([230, 230]);
   });
 
+  test.each([
+    ["first", 7],
+    ["last", 8],
+  ])("goes on with a new %s receipt of a month that has begun with the last balance", (_, row) => {
+    const session = openBook([
+      ...rows.slice(0, 3),
+      ["Closing", "", "=C3"],
+      [],
+      ["February"],
+      ["Opening", "", "=C4"],
+      ["Sale", "20", "=C7+B8"],
+      ["Closing", "", "=C8"],
+      ["Total", "=SUM(B8:B8)"],
+      [],
+      ["March"],
+      ["Opening", "", "=C9"],
+    ]);
+    insert(session, row, 1, "5");
+    expect(session.values[10]?.[1]).toBe(25);
+    expect(session.values[13]?.[2]).toBe(135);
+  });
+
   test("begins again where each month has its own balance", () => {
     const session = openBook(rows.with(5, ["Sale", "30", "=B6"]));
     insert(session, 5, 1, "5");
