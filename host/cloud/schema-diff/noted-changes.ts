@@ -285,13 +285,36 @@ export class NotedChanges {
 
   /** Returns the updates by which development may have made its rows, or one column of them, fit a new rule. */
   updatesOf(table: string, column?: Column): string[] {
-    const updates = this.#changesOf(table).filter(
+    return [...new Set(this.#findUpdates(table, column).map(({ change }) => change.sql))];
+  }
+
+  /** Whether those of a table would do the same to production's rows, as they are before the migration. */
+  updatesSuitNow(table: string, production: MigratedRows): boolean {
+    const changes = this.#changesOf(table);
+    const updates = this.#findUpdates(table);
+    return (
+      this.#runsNow(updates, production) &&
+      updates.every((update) =>
+        usedPlaces(update).every(([position]) =>
+          changes
+            .slice(0, changes.indexOf(update))
+            .every((one) =>
+              one.change.conversions.every(
+                ({ column, using }) => using === null || !isAt(one, column, position),
+              ),
+            ),
+        ),
+      )
+    );
+  }
+
+  #findUpdates(table: string, column?: Column): NotedChange[] {
+    return this.#changesOf(table).filter(
       (note) =>
         note.change.filled.some(
           (one) => !column || this.#find(note, one.column).next?.name === column.name,
         ) && !this.#examples.has(note),
     );
-    return [...new Set(updates.map(({ change }) => change.sql))];
   }
 
   #changesOf(table: string): NotedChange[] {
@@ -677,30 +700,34 @@ export class NotedChanges {
 
   /** Whether production has all that a statement names as it was then, until this migration changes it. */
   #runsOnlyBefore(notes: NotedChange[], production: MigratedRows): boolean {
-    const isAll = (
-      catalog: Catalog,
-      isSame: (note: NotedChange, table: string, place: Place) => boolean,
-    ) =>
-      notes.every((note) => {
-        const table = this.#names.get(note) ?? "";
-        const isThere = catalog.has(idOf({ kind: "table", target: table }));
-        return isThere && usedPlaces(note).every((place) => isSame(note, table, place));
-      });
-    const isNamed = (note: NotedChange, table: string) =>
-      `.${table}`.endsWith(`.${note.change.table}`);
-    const runsNow = isAll(this.#old, (note, table, place) => {
+    const runsLater = this.#hasAll(this.#next, notes, (note, table, [, name, type]) => {
+      const { next } = this.#find(note, name);
+      return isStillNamed(note, table) && next?.name === name && next.type === type;
+    });
+    return this.#runsNow(notes, production) && !runsLater;
+  }
+
+  #runsNow(notes: NotedChange[], production: MigratedRows): boolean {
+    return this.#hasAll(this.#old, notes, (note, table, place) => {
       const origin = this.#originOf(table, place);
       return (
-        isNamed(note, production.tableNow(table)) &&
+        isStillNamed(note, production.tableNow(table)) &&
         origin?.type === place[2] &&
         production.columnNow(origin) === quoteIdentifier(place[1])
       );
     });
-    const runsLater = isAll(this.#next, (note, table, [, name, type]) => {
-      const { next } = this.#find(note, name);
-      return isNamed(note, table) && next?.name === name && next.type === type;
+  }
+
+  #hasAll(
+    catalog: Catalog,
+    notes: NotedChange[],
+    isSame: (note: NotedChange, table: string, place: Place) => boolean,
+  ): boolean {
+    return notes.every((note) => {
+      const table = this.#names.get(note) ?? "";
+      const isThere = catalog.has(idOf({ kind: "table", target: table }));
+      return isThere && usedPlaces(note).every((place) => isSame(note, table, place));
     });
-    return runsNow && !runsLater;
   }
 
   /** Returns the columns of production that a statement reads or changes. */
@@ -902,6 +929,10 @@ function usedPlaces({ change, columns }: NotedChange): Place[] {
 
 const isAt = ({ columns }: NotedChange, name: string, position: number) =>
   columns.some((place) => place[0] === position && place[1] === name);
+
+/** Whether a table still has the name by which the statement called it. */
+const isStillNamed = ({ change }: NotedChange, table: string) =>
+  `.${table}`.endsWith(`.${change.table}`);
 
 /** Whether it changes rows of the noted table itself. Others tell where its rows go. */
 const isOfTable = ({ change }: NotedChange) =>

@@ -909,6 +909,31 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((error as Error).message).toContain(reason);
     });
 
+    const cents = "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)";
+    test.each([
+      ["integer", "price", [], "Run it in production, too"],
+      ["numeric(10,2)", "price", [cents], "Do not run it in production yet"],
+      ["integer", "price", [cents], "Do not run it in production yet"],
+      [
+        "integer",
+        "cost",
+        ["ALTER TABLE products RENAME price TO cost"],
+        "Do not run it in production yet",
+      ],
+    ])(
+      "tells for an %s %s after %j what to do about a new limit",
+      async (type, name, before, advice) => {
+        const products = `CREATE TABLE products (price ${type});`;
+        await setUp(`${products} INSERT INTO products VALUES (30)`, products);
+        const limit = [
+          `UPDATE products SET ${name} = 10000 WHERE ${name} < 10000`,
+          `ALTER TABLE products ADD CHECK (${name} >= 10000)`,
+        ];
+        await postgres.query(desired, (await withNotedChanges([...before, ...limit])).join("; "));
+        await expect(plan()).rejects.toThrow(advice);
+      },
+    );
+
     const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";
     test.each([
       [

@@ -311,9 +311,13 @@ export class ProductionRows {
 
   violations(table: string, check: string, name: string): RowCheck {
     const updates = this.#noted.updatesOf(table);
+    // With an amount that the migration is still to convert, for example, all of them would be below a limit.
+    const advice = this.#noted.updatesSuitNow(table, this)
+      ? "Run it in production, too, if it suits those, and migrate again:"
+      : "Do not run it in production yet: it would fail there or give wrong values, since this migration renames or converts what it uses. Remove the constraint in development, migrate, and then change the rows of production. After that, add the constraint again, and migrate:";
     const remedy =
       updates.length > 0
-        ? `Development has changed its own rows by what follows. Run it in production, too, if it suits those, and migrate again:\n${updates.join(";\n")}`
+        ? `Development has changed its own rows by what follows. ${advice}\n${updates.join(";\n")}`
         : "Change those rows, or the constraint in development.";
     return this.find(
       `${this.rowsAfter(table)} AS row`,
