@@ -102,6 +102,26 @@ function findFormula(
   return sure.find(isOfEntry) ?? sure[0] ?? found[0];
 }
 
+/** Where the entry beside a new one is an exception, such as a receipt with several rates of tax, those beyond it tell. */
+function findBeyondException(
+  grid: Grid,
+  { row, col }: CellPosition,
+  typedCol: number,
+): EntryFormula | undefined {
+  for (const step of [-1, 1]) {
+    const beside = grid[row + step] ?? [];
+    const amount = beside[typedCol];
+    const isEntry = amount && !isFormula(amount) && hasFigure(amount);
+    if (!isEntry || beside.some(({ text }) => isTotalLabel(text))) continue;
+    const blank = beside.map((cell, at) => (at === col ? { text: "" } : cell));
+    const others = grid.with(row + step, blank);
+    const found = formulaLike(others, { row, col }, row + 2 * step);
+    // A balance goes on from each entry.
+    if (found?.isSure && !found.chain) return found;
+  }
+  return undefined;
+}
+
 /**
  * What a new row of a table has in a column where that in the row `beside` has a formula, as each entry does, or where the
  * others go on from it.
@@ -151,8 +171,9 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
       const { minRow, maxRow } = regionAround(grid, { row: at, col });
       return !hasEnded && row >= minRow - 1 && row <= maxRow + 1;
     };
-    const formula = findFormula(grid, { row, col }, isBeside);
-    if (!formula?.isSure) return [];
+    const nearest = findFormula(grid, { row, col }, isBeside);
+    const formula = nearest?.isSure ? nearest : findBeyondException(grid, { row, col }, typed.col);
+    if (!formula) return [];
     const { text, plain, style } = formula.cell;
     const placed = { text, plain, style: cell.style ?? style, loaded: cell.loaded };
     return [{ row, col, cell: placed, read: columnsRead(formulaIn(formula.cell), row) }];

@@ -700,6 +700,16 @@ test("an entry gets its tax and price also where its category or code is written
   expect(session.values[3]?.slice(0, 8)).toEqual(["b1", "Mop", 20, 3, 60, "Sale", 200, 20]);
 });
 
+test.each(["7", "=A3/20", ""])("an entry below one with the tax %j has a tax of its own", (tax) => {
+  const session = openCosts();
+  addSheet(session);
+  for (const row of [0, 1, 2]) session.setText({ row, col: 0 }, "10");
+  for (const row of [0, 1, 2]) session.setText({ row, col: 1 }, `=A${row + 1}/10`);
+  session.setText({ row: 2, col: 1 }, tax);
+  session.setText({ row: 3, col: 0 }, "40");
+  expect(session.values[3]?.[1]).toBe(4);
+});
+
 test("a year that is typed above a list brings no formula", () => {
   const session = openCosts();
   addSheet(session);
