@@ -75,7 +75,7 @@ export function evaluateHitlPolicy(
 function pushesToGit(text: string): boolean {
   const commands = text.replaceAll(/\bgit(\.exe)?\s+/g, "git ").split(/[;&|]|\n(?!push\b)/);
   return commands.some((command) => {
-    const [, rest = ""] = /\bgit (?=-|push\b)([^]*)/.exec(command) ?? [];
+    const [, rest = ""] = /\bgit (?=-|(?:(?:subtree|lfs)\s+)?push\b)([^]*)/.exec(command) ?? [];
     return /(^|\s)push\b/.test(rest);
   });
 }

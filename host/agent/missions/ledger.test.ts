@@ -152,6 +152,8 @@ test.each([
   ["run", "/usr/bin/git -C app --no-pager push", "git_push"],
   ["run", 'git -C "my app" "push"', "git_push"],
   ["run", "git \\\n  push", "git_push"],
+  ["run", "git subtree push --prefix dist origin gh-pages", "git_push"],
+  ["run", "git stash push -m later", undefined],
   ["run", "git -C app status; echo push", undefined],
   ["run", "git commit -m push", undefined],
   ["github__push_files", "", "git_push"],
