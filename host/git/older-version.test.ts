@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-version.ts";
 import { gitKeepStrayCommits } from "./refs.ts";
@@ -209,4 +211,20 @@ test("a list of builds that a start has written blocks nothing, and other edits 
   await gitStageAll({ path });
   await gitCommit({ path, message: "Mine" });
   expect(app.git("show", `HEAD:${policy}`)).toContain("nodeVersion: 22");
+});
+
+test("a switch to another branch brings no deleted file back", async () => {
+  app.commit({ "old.txt": "one", "same.txt": "one" });
+  app.git("switch", "--quiet", "-c", "feature");
+  app.commit({ "old.txt": "two" });
+  rmSync(join(app.path, "old.txt"));
+  await expect(leave()).rejects.toThrow(
+    "Your uncommitted changes in old.txt would be overwritten.",
+  );
+  expect(app.git("status", "--porcelain", "-b")).toBe("## feature\n D old.txt");
+
+  app.git("restore", "old.txt");
+  rmSync(join(app.path, "same.txt"));
+  await leave();
+  expect(app.git("status", "--porcelain", "-b")).toBe("## main\n D same.txt");
 });

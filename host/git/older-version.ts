@@ -2,6 +2,7 @@
 // forms that refuse to replace what no version holds.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { safeRef } from "./arguments.ts";
 import {
   findIgnoredInTheWay,
   gitFindUncovered,
@@ -115,7 +116,19 @@ export async function gitLeaveVersion({
     await commitFiles(path, files, "Changed while it was shown", "--force");
     await runGitChecked(["update-ref", shownHead, "HEAD"], path, failure);
   };
+  if ((await gitCurrentBranch({ path })) !== null)
+    assertNothingInTheWay(await listDeletedInTheWay(path, ref));
   await moveDespiteSaves(() => tryCheckout(path, ref), keep);
+}
+
+/** Git would bring these files back without a word, where it refuses to replace edited ones. */
+async function listDeletedInTheWay(path: string, ref: string): Promise<string[]> {
+  const { stdout } = await runGit(["ls-files", "--deleted", "-z"], path);
+  const deleted = new Set(stdout.split("\0").filter(Boolean));
+  if (deleted.size === 0) return [];
+  const compare = ["diff-tree", "-r", "-z", "--name-only", "--diff-filter=d", "HEAD", safeRef(ref)];
+  const replaced = (await runGit([...compare, "--"], path)).stdout.split("\0");
+  return replaced.filter((file) => deleted.has(file));
 }
 
 /** Some programs save a file every moment. What a commit holds, git replaces. */
