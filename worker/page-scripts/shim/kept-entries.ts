@@ -110,20 +110,34 @@ const waiting: Note[] = [];
 if (canStore()) {
   waiting.push(...(JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as Note[]));
   sessionStorage.removeItem(waitingName);
-  window.addEventListener("pagehide", () => {
-    // What nobody has changed is still there when the next page begins.
-    if (waiting.every(({ key }) => key === undefined)) return;
-    try {
-      sessionStorage.setItem(waitingName, JSON.stringify(waiting));
-    } catch {
-      // There is no room for lists with photos.
-    }
-  });
+  window.addEventListener("pagehide", leaveToNextPage);
 }
+
+function leaveToNextPage(): void {
+  sessionStorage.removeItem(waitingName);
+  const notes = waiting.filter(({ isBack }) => !isBack?.());
+  // What nobody has changed is still there when the next page begins.
+  if (notes.every(({ key }) => key === undefined)) return;
+  try {
+    sessionStorage.setItem(waitingName, JSON.stringify(notes));
+  } catch {
+    // There is no room for lists with photos.
+  }
+}
+
+let isLeaveDue = false;
 
 export function note(one: Note): Note {
   waiting.push(one);
   void changeKept(() => {});
+  // A frame that is removed while its page is busy ends without a word, and many a page is busy with the error in which
+  // its new code has ended. Each note may hold all entries, so those of one task are written together.
+  if (!isLeaveDue)
+    queueMicrotask(() => {
+      isLeaveDue = false;
+      leaveToNextPage();
+    });
+  isLeaveDue = true;
   return one;
 }
 
@@ -204,6 +218,7 @@ export async function changeKept(
     if (!(error instanceof DOMException)) throw error;
     // The disk is full, or the user has just cleared the app's data. The app goes on without copies.
     waiting.length = 0;
+    leaveToNextPage();
   }
 }
 
@@ -241,4 +256,5 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
   }
   if (notes.length === 0) return;
   waiting.splice(0, notes.length);
+  leaveToNextPage();
 }
