@@ -102,11 +102,17 @@ export function withFormatAbove(
 
 const showsDays = (code: string | undefined) => ["date", "datetime"].includes(formatKind(code));
 
-/** Among dates, "15.1." is a day of this year, as spreadsheet programs complete it. */
+/**
+ * Among dates, "15.1." is a day of this year, as spreadsheet programs complete it, and 15-1-27 is 15/1/27.
+ * Anywhere else, it may be a file's number.
+ */
 function withYear(typed: string, code: string | undefined): string {
   if (!showsDays(code) || typeof readTypedCell(typed).value !== "string") return typed;
   const day = readDay(typed, new Date().getFullYear());
-  return day === undefined ? typed : editTextOf(day, localDateFormat);
+  if (day !== undefined) return editTextOf(day, localDateFormat);
+  if (!/^\d\d?([-/])\d\d?\1\d\d$/.test(typed)) return typed;
+  const local = typed.replaceAll(/[-/]/g, userForms.dateSign);
+  return typeof readTypedCell(local).value === "string" ? typed : local;
 }
 
 /** As `withYear`, in a CSV file, whose cells have no formats. */

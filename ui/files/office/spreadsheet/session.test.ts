@@ -876,7 +876,11 @@ test("once all prices are in euros, with cents, so are the tax and what includes
   expect(shown()).toEqual(["134,76 €", "24,26 €", "159,02 €", "0,28"]);
 });
 
+const shortYear = String(new Date().getFullYear()).slice(2);
 test.each([
+  ["en-GM", "15/1", `15-1-${shortYear}`],
+  ["en-US", "1/15", `1-15-${shortYear}`],
+  ["de-DE", "15.1.", `15/01/${shortYear}`],
   ["is-IS", "15.1.", "15. janúar"],
   ["en-US", "1/15", "1-15", "Jan 15"],
   ["ja-JP", "1/15", "1-15", "1月15日"],
