@@ -126,11 +126,14 @@ const notedChangeSchema = z.object({
 });
 export type NotedChange = z.infer<typeof notedChangeSchema>;
 
+/** The same text in every session, whatever its time zone: by it a change is known again. */
+const timeOfChange = `rtrim(rtrim(to_char(at AT TIME ZONE 'UTC', 'YYYY-MM-DD HH24:MI:SS.US'), '0'), '.') || '+00'`;
+
 export async function readNotedChanges(client: ClientBase): Promise<NotedChange[]> {
   const { DatabaseError } = await import("pg");
   const { rows } = await client
     .query(
-      `SELECT at::text, identity, columns, change FROM ${dataChanges} ORDER BY ${dataChanges}.at`,
+      `SELECT ${timeOfChange} AS at, identity, columns, change FROM ${dataChanges} ORDER BY ${dataChanges}.at`,
     )
     .catch((error: unknown) => {
       // There is no list, or none that this role may read.

@@ -83,7 +83,7 @@ export async function writeLastMigration(
   await client.query(`INSERT INTO ${list} SELECT $1::jsonb || ${transaction}`, [
     JSON.stringify(names),
   ]);
-  await client.query(`DELETE FROM ${dataChanges} WHERE at::text = ANY ($1)`, [settled]);
+  await client.query(`DELETE FROM ${dataChanges} WHERE at = ANY ($1::timestamptz[])`, [settled]);
   await client.query("COMMIT");
 }
 

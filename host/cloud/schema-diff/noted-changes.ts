@@ -290,22 +290,7 @@ export class NotedChanges {
 
   /** Whether those of a table would do the same to production's rows, as they are before the migration. */
   updatesSuitNow(table: string, production: MigratedRows): boolean {
-    const changes = this.#changesOf(table);
-    const updates = this.#findUpdates(table);
-    return (
-      this.#runsNow(updates, production) &&
-      updates.every((update) =>
-        usedPlaces(update).every(([position]) =>
-          changes
-            .slice(0, changes.indexOf(update))
-            .every((one) =>
-              one.change.conversions.every(
-                ({ column, using }) => using === null || !isAt(one, column, position),
-              ),
-            ),
-        ),
-      )
-    );
+    return this.#runsNow(this.#findUpdates(table), production);
   }
 
   #findUpdates(table: string, column?: Column): NotedChange[] {
@@ -713,9 +698,22 @@ export class NotedChanges {
       return (
         isStillNamed(note, production.tableNow(table)) &&
         origin?.type === place[2] &&
-        production.columnNow(origin) === quoteIdentifier(place[1])
+        production.columnNow(origin) === quoteIdentifier(place[1]) &&
+        !this.#isConvertedBefore(note, place)
       );
     });
+  }
+
+  /** With an amount that the migration is still to convert, for example, all of them would be below a limit. */
+  #isConvertedBefore(note: NotedChange, [position]: Place): boolean {
+    const changes = this.#changesOf(this.#names.get(note) ?? "");
+    return changes
+      .slice(0, Math.max(0, changes.indexOf(note)))
+      .some((one) =>
+        one.change.conversions.some(
+          ({ column, using }) => using !== null && isAt(one, column, position),
+        ),
+      );
   }
 
   #hasAll(

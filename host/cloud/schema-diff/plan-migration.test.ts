@@ -68,6 +68,8 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
   beforeAll(async () => {
     postgres = await new TestPostgres(version).start();
     await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer");
+    // Databases of users may be anywhere.
+    await postgres.query("postgres", "ALTER ROLE postgres SET timezone TO 'Indian/Maldives'");
     // Each dump would read all of this, and then leave it out.
     await postgres.query(
       "template1",
@@ -863,6 +865,9 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect([review.statements, review.notes]).toEqual([[], []]);
       await rememberMigration(databases(), review);
       await postgres.query(desired, raise);
+      const redone = await plan();
+      expect(redone.notes).toEqual([]);
+      await rememberMigration(databases(), redone);
       expect((await plan()).notes).toEqual([]);
     });
 
@@ -907,6 +912,18 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       const error = await plan().catch((thrown: unknown) => thrown);
       expect(error).toBeInstanceOf(NotImplementedMigrationError);
       expect((error as Error).message).toContain(reason);
+    });
+
+    test("does not ask to run a limit before amounts are converted", async () => {
+      const products = "CREATE TABLE products (price numeric(10,2));";
+      await setUp(`${products} INSERT INTO products VALUES (30)`, products);
+      const statements = [
+        "ALTER TABLE products ALTER price TYPE numeric(10,2) USING price * 100",
+        "UPDATE products SET price = 10000 WHERE price < 10000",
+        "ALTER TABLE products ALTER price TYPE integer",
+      ];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      expect((await plan()).notes).toEqual([expect.stringContaining("run it after the migration")]);
     });
 
     const cents = "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)";

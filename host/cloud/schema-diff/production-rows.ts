@@ -311,7 +311,6 @@ export class ProductionRows {
 
   violations(table: string, check: string, name: string): RowCheck {
     const updates = this.#noted.updatesOf(table);
-    // With an amount that the migration is still to convert, for example, all of them would be below a limit.
     const advice = this.#noted.updatesSuitNow(table, this)
       ? "Run it in production, too, if it suits those, and migrate again:"
       : "Do not run it in production yet: it would fail there or give wrong values, since this migration renames or converts what it uses. Remove the constraint in development, migrate, and then change the rows of production. After that, add the constraint again, and migrate:";
