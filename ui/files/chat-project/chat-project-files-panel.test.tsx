@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { page } from "vitest/browser";
 import { type ChatProjectEntry, chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
@@ -63,4 +63,15 @@ test("a name shows what turns its letters round", async () => {
   new TestHost().answer(chatProjectContracts.listFiles, () => [entry]);
   await renderPanel();
   await expect.element(row(name)).toHaveTextContent("bill⟨U+202E⟩fdp.exe");
+});
+
+test("who hides the chat types on in his document", async () => {
+  new TestHost().answer(chatProjectContracts.listFiles, () => entries);
+  await renderPanel();
+  const field = document.body.appendChild(document.createElement("textarea"));
+  onTestFinished(() => field.remove());
+  field.focus();
+  await page.getByRole("button", { name: "Full mode (hide chat)" }).click();
+  await expect.element(page.getByRole("button", { name: "Restore split view" })).toBeVisible();
+  expect(document.activeElement).toBe(field);
 });

@@ -8,6 +8,7 @@ import { ResizableDivider, ResizablePanel } from "#ui/kit/resizable.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { besideEditor } from "../beside-editor.ts";
 import { PaneNotice } from "../pane-notice.tsx";
 import { TreeBesideFile } from "../tree/tree-beside-file.tsx";
 import { FileViewer } from "../viewers/file-viewer.tsx";
@@ -38,7 +39,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
 
   return (
     <div className="flex h-full min-w-0 flex-col">
-      <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
+      <header {...besideEditor} className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
         <IconButton
           label={
             isListCollapsed

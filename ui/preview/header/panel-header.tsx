@@ -12,6 +12,7 @@ import {
   TriangleAlert,
 } from "lucide-react";
 import { useEffect } from "react";
+import { besideEditor } from "#ui/files/beside-editor.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useCheckProblems } from "../problems/use-check-problems.ts";
 import { selectDiffTargetVersionId } from "#ui/shared/versions/state.ts";
@@ -84,6 +85,7 @@ export function PreviewPanelHeader({ modes }: { modes: PreviewModeBodies }) {
       {viewed && <VersionViewContext label={viewed.label} onExit={viewed.exit} />}
       <span className="mx-1 h-box border-l border-line-2" />
       <IconButton
+        {...besideEditor}
         label={isChatHidden ? t("preview.header.showChat") : t("preview.header.hideChat")}
         pressed={isChatHidden}
         data-testid="preview-toggle-chat-panel-button"
