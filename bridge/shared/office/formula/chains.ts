@@ -80,6 +80,28 @@ export function copyEntry(cell: SheetCell, from: number, to: number, before?: nu
 export const isSame = (cell: SheetCell, other: SheetCell): boolean =>
   formulaIn(cell) === formulaIn(other);
 
+/** Whether a cell only repeats another one, as =D8 does. */
+const isReference = (cell: SheetCell) => /^=\$?[A-Z]+\$?\d+$/i.test(formulaIn(cell));
+
+/**
+ * Whether another row goes on from the same one as the formula in the row `own` does. As the prices that are compared with
+ * the first one, or two tasks that begin after the same third, these are no chain.
+ */
+export function sharesBefore(
+  grid: Grid,
+  { row: own, col }: CellPosition,
+  other: number | undefined,
+): boolean {
+  if (other === undefined || other === own) return false;
+  const cell = cellAt(grid, { row: own, col });
+  const compared = cellAt(grid, { row: other, col });
+  const read = isFormula(cell) ? readBefore(formulaIn(cell), own) : undefined;
+  if (!read || !isFormula(compared)) return false;
+  // Closing and opening balances only repeat the last one.
+  const isRepeated = read.cols.includes(col) && isReference(cell);
+  return !isRepeated && isSame(copyEntry(cell, own, other, read.row), compared);
+}
+
 /** The next row, up or down, that has something in one of these columns. */
 export function nextFilled(
   grid: Grid,
@@ -235,8 +257,7 @@ function redirect(
       .map((reader) => ({ row, col: reader.col, cell: cellAt(grid, { row, col: reader.col }) }));
   const repeats = (reader: PlacedCell) =>
     (reader.col === col || reader.col === like?.col) &&
-    (/^=\$?[A-Z]+\$?\d+$/i.test(formulaIn(reader.cell)) ||
-      (reader.col === col && isBalance(grid, reader)));
+    (isReference(reader.cell) || (reader.col === col && isBalance(grid, reader)));
   const begin = (to - from) * step > 0 ? to : from;
   for (let row = begin + step; grid[row]; row += step) {
     const readers = readersIn(row);
@@ -244,6 +265,14 @@ function redirect(
       (reader) =>
         like?.col === reader.col && isSame(copyEntry(like.cell, like.row, row, from), reader.cell),
     );
+    if (isNext && begin === to) {
+      const shared = { row, col: like!.col };
+      const beside = [
+        nextFilled(grid, row, [shared.col], step),
+        nextFilled(grid, like!.row, [shared.col], -step),
+      ];
+      if (beside.some((other) => sharesBefore(grid, shared, other))) return { cells: [], ends: [] };
+    }
     for (const reader of readers)
       if (isNext || repeats(reader)) cells.push({ ...reader, cell: change(reader.cell) });
     if (isNext) return { cells, ends: [] };

@@ -15,6 +15,7 @@ import {
   nextFilled,
   readBefore,
   secondEntry,
+  sharesBefore,
   sideOfSum,
 } from "./chains.ts";
 import { findInputs } from "./references.ts";
@@ -74,6 +75,7 @@ function formulaLike(
     const next = nextFilled(grid, row, [col], side);
     return [next, next === undefined ? undefined : nextFilled(grid, next, [col], side)];
   });
+  if (others.some((other) => sharesBefore(grid, { row: beside, col }, other))) return undefined;
   const side = read ? Math.sign(read.row - beside) : sideOfSum(formulaIn(model), beside);
   const isSecond =
     read && secondEntry(grid, { row: read.row, col }, Math.sign(beside - read.row))?.row === beside;
@@ -102,22 +104,43 @@ function findFormula(
   return sure.find(isOfEntry) ?? sure[0] ?? found[0];
 }
 
-/** Where the entry beside a new one is an exception, such as a receipt with several rates of tax, those beyond it tell. */
-function findBeyondException(
+/** The nearest entries right beside a new one: they have a figure where it has its first. */
+function entriesBeside(grid: Grid, { row, col }: CellPosition): number[] {
+  const isEntry = (at: number) => {
+    const amount = cellAt(grid, { row: at, col });
+    const isTotal = findInputs(formulaIn(amount)).references.length > 0;
+    return hasFigure(amount) && !isTotal && !grid[at]!.some(({ text }) => isTotalLabel(text));
+  };
+  const rows = [-1, 1].flatMap((step) => {
+    const beside = [1, 2, 3, 4, 5].map((distance) => row + distance * step);
+    const end = beside.findIndex((at) => !isEntry(at));
+    return end < 0 ? beside : beside.slice(0, end);
+  });
+  return rows.toSorted((a, b) => Math.abs(a - row) - Math.abs(b - row));
+}
+
+/**
+ * The formula that the nearest two entries have, or all of the nearest five but one: that is an exception, such as a receipt
+ * with several rates of tax. A discount that some get, or a column for the hours of each person, is no rule.
+ */
+function findCommon(
   grid: Grid,
   { row, col }: CellPosition,
-  typedCol: number,
-): EntryFormula | undefined {
-  for (const step of [-1, 1]) {
-    const beside = grid[row + step] ?? [];
-    const amount = beside[typedCol];
-    const isEntry = amount && !isFormula(amount) && hasFigure(amount);
-    if (!isEntry || beside.some(({ text }) => isTotalLabel(text))) continue;
-    const blank = beside.map((cell, at) => (at === col ? { text: "" } : cell));
-    const others = grid.with(row + step, blank);
-    const found = formulaLike(others, { row, col }, row + 2 * step);
+  entries: readonly number[],
+): SheetCell | undefined {
+  for (const count of [2, 5]) {
+    const cells = entries
+      .slice(0, count)
+      .toSorted((a, b) => a - b)
+      .map((at) => copyEntry(cellAt(grid, { row: at, col }), at, row));
+    const common = cells.find((cell, index) => {
+      const next = cells[index + 1];
+      const exceptions = cells.filter((other) => !isSame(other, cell));
+      return isFormula(cell) && next && isSame(cell, next) && exceptions.length < 2;
+    });
     // A balance goes on from each entry.
-    if (found?.isSure && !found.chain) return found;
+    const formula = common && formulaIn(common);
+    if (formula && !readBefore(formula, row) && !sideOfSum(formula, row)) return common;
   }
   return undefined;
 }
@@ -148,6 +171,7 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   // A code or category brings no formula, so it may stand there before the first figure does.
   const isFigure = (col: number) => hasFigure(cellAt(grid, { row, col }));
   const isText = (col: number) => cellAt(grid, { row, col }).text !== "" && !isFigure(col);
+  const entries = entriesBeside(grid, typed);
   const found = entry.flatMap((cell, col) => {
     const isOpen = cell.text === "" && col !== typed.col;
     const above = isOpen ? nextFilled(grid, row, [col], -1) : undefined;
@@ -172,11 +196,12 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
       return !hasEnded && row >= minRow - 1 && row <= maxRow + 1;
     };
     const nearest = findFormula(grid, { row, col }, isBeside);
-    const formula = nearest?.isSure ? nearest : findBeyondException(grid, { row, col }, typed.col);
+    const isKnown = nearest?.isSure && (nearest.chain || entries.length < 2);
+    const formula = isKnown ? nearest.cell : findCommon(grid, { row, col }, entries);
     if (!formula) return [];
-    const { text, plain, style } = formula.cell;
+    const { text, plain, style } = formula;
     const placed = { text, plain, style: cell.style ?? style, loaded: cell.loaded };
-    return [{ row, col, cell: placed, read: columnsRead(formulaIn(formula.cell), row) }];
+    return [{ row, col, cell: placed, read: columnsRead(formulaIn(formula), row) }];
   });
   const known = new Set([typed.col]);
   const added = new Set<(typeof found)[number]>();

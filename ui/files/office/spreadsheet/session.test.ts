@@ -707,7 +707,38 @@ test.each(["7", "=A3/20", ""])("an entry below one with the tax %j has a tax of 
   for (const row of [0, 1, 2]) session.setText({ row, col: 1 }, `=A${row + 1}/10`);
   session.setText({ row: 2, col: 1 }, tax);
   session.setText({ row: 3, col: 0 }, "40");
-  expect(session.values[3]?.[1]).toBe(4);
+  session.setText({ row: 4, col: 0 }, "50");
+  expect(session.values.slice(3, 5).map((cells) => cells[1])).toEqual([4, 5]);
+});
+
+test.each([
+  ["prices are compared with the first one", ["", "=A2-A1", "=A3-A1", "=A4-A1"]],
+  ["some prices have a discount", ["", "=A2/10", "=A3/10", ""]],
+  ["every other one is in this column", ["", "=A2/10", "", "=A4/10"]],
+])("an entry brings no formula where %s", (_, formulas) => {
+  const session = openCosts();
+  addSheet(session);
+  for (const row of formulas.keys()) session.setText({ row, col: 0 }, `${row + 1}0`);
+  for (const [row, text] of formulas.entries()) session.setText({ row, col: 1 }, text);
+  session.setText({ row: 4, col: 0 }, "50");
+  expect(session.values[4]?.[1]).toBeNull();
+  insertRow(session, 1, 0);
+  session.setText({ row: 1, col: 0 }, "15");
+  session.setText({ row: 1, col: 1 }, "=A2-A1");
+  expect(session.grid.slice(2, 5).map((cells) => cells[1]?.text)).toEqual(
+    formulas.slice(1).map((text) => text.replace(/A(\d)(?=[-/])/, (__, row) => `A${+row + 1}`)),
+  );
+});
+
+test("an amount that is cleared and typed again stays without the tax that it didn't have", () => {
+  const session = openCosts();
+  addSheet(session);
+  for (const row of [0, 1, 2, 3]) session.setText({ row, col: 0 }, "10");
+  for (const row of [0, 1, 3]) session.setText({ row, col: 1 }, `=A${row + 1}/10`);
+  session.select({ row: 2, col: 0 });
+  clearSelection(session);
+  session.setText({ row: 2, col: 0 }, "20");
+  expect(session.values[2]?.[1]).toBeNull();
 });
 
 test("a year that is typed above a list brings no formula", () => {

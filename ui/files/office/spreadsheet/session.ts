@@ -387,9 +387,18 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const isFigure = cell.text === "" && !isFormula(typed) && typeof constantOf(typed) === "number";
     const entry = { ...position, cell: typed };
     const formulas = isFigure
-      ? [...formulasOfEntry(this.grid, position), ...countOn(this.grid, this.values, entry)]
+      ? [...this.#formulasOfEntry(position), ...countOn(this.grid, this.values, entry)]
       : [];
     this.#write([entry, ...formulas]);
+  }
+
+  /** Whoever clears an amount to type another one has no new entry: what was empty beside the old one stays so. */
+  #formulasOfEntry(typed: CellPosition): PlacedCell[] {
+    const formulas = formulasOfEntry(this.grid, typed);
+    const former = this.state.history.past.at(-1)?.find(({ id }) => id === this.sheet.id);
+    if (!former || former.moves !== this.sheet.moves) return formulas;
+    const wasEmpty = (at: CellPosition) => cellAt(former.grid, at).text === "";
+    return wasEmpty(typed) ? formulas : formulas.filter((formula) => !wasEmpty(formula));
   }
 
   /** Cells that were pasted, filled or replaced. What is typed alone means what it says. */
