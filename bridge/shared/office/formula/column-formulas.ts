@@ -104,33 +104,36 @@ function findFormula(
   return sure.find(isOfEntry) ?? sure[0] ?? found[0];
 }
 
-/** The nearest entries right beside a new one: they have a figure where it has its first. */
-function entriesBeside(grid: Grid, { row, col }: CellPosition): number[] {
-  const isEntry = (at: number) => {
-    const amount = cellAt(grid, { row: at, col });
-    const isTotal = findInputs(formulaIn(amount)).references.length > 0;
-    return hasFigure(amount) && !isTotal && !grid[at]!.some(({ text }) => isTotalLabel(text));
+/** The nearest entries of a list, above a new one and below it, which have a figure where this has its first. */
+function entriesBeside(grid: Grid, { row, col }: CellPosition): [above: number[], below: number[]] {
+  const find = (step: number) => {
+    const entries: number[] = [];
+    for (let at = row + step; Math.abs(at - row) < 20 && entries.length < 5; at += step) {
+      const cells = grid[at] ?? [];
+      const amount = cellAt(grid, { row: at, col });
+      const isTotal = findInputs(formulaIn(amount)).references.length > 0;
+      if (isTotal || !cells.some(hasFigure) || cells.some(({ text }) => isTotalLabel(text))) break;
+      if (hasFigure(amount)) entries.push(at);
+    }
+    return entries;
   };
-  const rows = [-1, 1].flatMap((step) => {
-    const beside = [1, 2, 3, 4, 5].map((distance) => row + distance * step);
-    const end = beside.findIndex((at) => !isEntry(at));
-    return end < 0 ? beside : beside.slice(0, end);
-  });
-  return rows.toSorted((a, b) => Math.abs(a - row) - Math.abs(b - row));
+  return [find(-1), find(1)];
 }
 
 /**
- * The formula that the nearest two entries have, or all of the nearest five but one: that is an exception, such as a receipt
- * with several rates of tax. A discount that some get, or a column for the hours of each person, is no rule.
+ * The formula that the two entries beside a new one have, or all of the nearest five but one: that is an exception, such as
+ * a receipt with several rates of tax. A discount that some get, or a column for the hours of each person, is no rule.
  */
 function findCommon(
   grid: Grid,
   { row, col }: CellPosition,
-  entries: readonly number[],
+  [above, below]: readonly [number[], number[]],
 ): SheetCell | undefined {
-  for (const count of [2, 5]) {
-    const cells = entries
-      .slice(0, count)
+  const distance = (at: number) => Math.abs(at - row);
+  const nearest = [...above, ...below].toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);
+  const pair = above.length > 0 ? above.slice(0, 2) : below.slice(0, 2);
+  for (const rows of [pair, [...above.slice(0, 1), ...below.slice(0, 1)], nearest]) {
+    const cells = rows
       .toSorted((a, b) => a - b)
       .map((at) => copyEntry(cellAt(grid, { row: at, col }), at, row));
     const common = cells.find((cell, index) => {
@@ -196,7 +199,7 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
       return !hasEnded && row >= minRow - 1 && row <= maxRow + 1;
     };
     const nearest = findFormula(grid, { row, col }, isBeside);
-    const isKnown = nearest?.isSure && (nearest.chain || entries.length < 2);
+    const isKnown = nearest?.isSure && (nearest.chain || entries.flat().length < 2);
     const formula = isKnown ? nearest.cell : findCommon(grid, { row, col }, entries);
     if (!formula) return [];
     const { text, plain, style } = formula;

@@ -730,6 +730,20 @@ test.each([
   );
 });
 
+test.each([
+  ["in each currency", 4, 1, ["10||=A1", "|10|=B2/2", "20||=A3", "|20|=B4/2"], 15],
+  ["before the next group", 2, 0, ["5|2|=A1*B1", "6|2|=A2*B2", "1||=SUM(C4:C5)", "7|2|=A4*B4"], 0],
+])("an entry gets the formula of those like it %s", (_, row, col, rows, expected) => {
+  const session = openCosts();
+  addSheet(session);
+  for (const [at, texts] of rows.entries())
+    for (const [place, text] of texts.split("|").entries())
+      session.setText({ row: at, col: place }, text);
+  insertRow(session, row, row - 1);
+  session.setText({ row, col }, "30");
+  expect(session.values[row]?.[2]).toBe(expected);
+});
+
 test("an amount that is cleared and typed again stays without the tax that it didn't have", () => {
   const session = openCosts();
   addSheet(session);
