@@ -255,17 +255,26 @@ function redirect(
         ),
       )
       .map((reader) => ({ row, col: reader.col, cell: cellAt(grid, { row, col: reader.col }) }));
+  const begin = (to - from) * step > 0 ? to : from;
+  const isJoined = begin === to;
+  // What repeats a typed figure, such as the members in March, still does so when that of April is added.
+  const meansLast = ({ row, col: own }: PlacedCell) => {
+    if (!isJoined || isFormula(cellAt(grid, { row: to, col }))) return true;
+    // The next list begins with it.
+    const next = nextFilled(grid, row, [own], step);
+    return next !== undefined && behind(grid, { row: next, col: own }) === row;
+  };
   const repeats = (reader: PlacedCell) =>
     (reader.col === col || reader.col === like?.col) &&
-    (isReference(reader.cell) || (reader.col === col && isBalance(grid, reader)));
-  const begin = (to - from) * step > 0 ? to : from;
+    ((isReference(reader.cell) && meansLast(reader)) ||
+      (reader.col === col && isBalance(grid, reader)));
   for (let row = begin + step; grid[row]; row += step) {
     const readers = readersIn(row);
     const isNext = readers.some(
       (reader) =>
         like?.col === reader.col && isSame(copyEntry(like.cell, like.row, row, from), reader.cell),
     );
-    if (isNext && begin === to) {
+    if (isNext && isJoined) {
       const shared = { row, col: like!.col };
       const beside = [
         nextFilled(grid, row, [shared.col], step),

@@ -732,7 +732,13 @@ test.each([
 
 test.each([
   ["in each currency", 4, 1, ["10||=A1", "|10|=B2/2", "20||=A3", "|20|=B4/2"], 15],
-  ["before the next group", 2, 0, ["5|2|=A1*B1", "6|2|=A2*B2", "1||=SUM(C4:C5)", "7|2|=A4*B4"], 0],
+  [
+    "before the next group",
+    3,
+    0,
+    ["1||=SUM(C2:C3)", "5|2|=A2*B2", "6|2|=A3*B3", "1||=SUM(C5:C6)", "7|2|=A5*B5"],
+    0,
+  ],
 ])("an entry gets the formula of those like it %s", (_, row, col, rows, expected) => {
   const session = openCosts();
   addSheet(session);
@@ -742,6 +748,16 @@ test.each([
   insertRow(session, row, row - 1);
   session.setText({ row, col }, "30");
   expect(session.values[row]?.[2]).toBe(expected);
+});
+
+test("the members in March stay those when April is added, and the next list begins with the last ones", () => {
+  const session = openCosts();
+  addSheet(session);
+  const texts = ["10", "12", "15", "", "=A3", "", "=A3", "20", "22"];
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 0 }, text);
+  for (const row of [1, 2, 7, 8]) session.setText({ row, col: 1 }, `=A${row + 1}-A${row}`);
+  session.setText({ row: 3, col: 0 }, "17");
+  expect(session.values.map((cells) => cells[0]).slice(3, 7)).toEqual([17, 15, null, 17]);
 });
 
 test("an amount that is cleared and typed again stays without the tax that it didn't have", () => {
