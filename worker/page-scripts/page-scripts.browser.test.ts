@@ -909,6 +909,37 @@ test.each([
   await expect.poll(() => page.evaluate(isLeft)).toBe(false);
 });
 
+test("a loss is known though the page was too busy to tell it as its frame was removed", async () => {
+  const since = Date.now();
+  await enterAndChange("read()");
+  // The page has judged what it began with.
+  await waitForNoLoss();
+  await whenKept();
+  const at = Date.now() + 1;
+  await changeCode(at);
+  await page.evaluate(`new Promise((isHeld) => {
+    navigator.locks.request("morvint-kept", () => new Promise(isHeld));
+  })`);
+  await page.evaluate(`{
+    localStorage.setItem("orders", "[]");
+    queueMicrotask(() => {
+      const left = { ...sessionStorage };
+      // As if the page had not heard of its end.
+      addEventListener("pagehide", () => {
+        sessionStorage.clear();
+        Object.assign(sessionStorage, left);
+      });
+    });
+  }`);
+  await panel.evaluate("received.splice(0)");
+  await page.goto(page.url());
+  await changeCode(at);
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  await waitForLoss("Anna");
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: at + 1000 });
+  await expect.poll(readOrders).toBe(people);
+});
+
 test("an undo names what was entered in a form that its code may not know, and a redo returns it", async () => {
   const enter = async (entries: unknown) => {
     await page.click("text=First");
@@ -970,37 +1001,6 @@ test("an undo returns what code has just replaced, also where the session's stor
   await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
   await handled();
   await page.evaluate(`localStorage.setItem("orders", "[]"), release()`);
-  await expect.poll(readOrders).toBe(people);
-});
-
-test("a loss is known though the page was too busy to tell it as its frame was removed", async () => {
-  const since = Date.now();
-  await enterAndChange("read()");
-  // The page has judged what it began with.
-  await waitForNoLoss();
-  await whenKept();
-  const at = Date.now() + 1;
-  await changeCode(at);
-  await page.evaluate(`new Promise((isHeld) => {
-    navigator.locks.request("morvint-kept", () => new Promise(isHeld));
-  })`);
-  await page.evaluate(`{
-    localStorage.setItem("orders", "[]");
-    queueMicrotask(() => {
-      const left = { ...sessionStorage };
-      // As if the page had not heard of its end.
-      addEventListener("pagehide", () => {
-        sessionStorage.clear();
-        Object.assign(sessionStorage, left);
-      });
-    });
-  }`);
-  await panel.evaluate("received.splice(0)");
-  await page.goto(page.url());
-  await changeCode(at);
-  await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  await waitForLoss("Anna");
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: at + 1000 });
   await expect.poll(readOrders).toBe(people);
 });
 
