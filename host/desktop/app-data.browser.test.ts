@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -160,4 +160,8 @@ test("a browser that can't read what apps have stored begins anew, which is know
   expect([await save(), await save()]).toEqual([true, false]);
   losePower();
   expect([await save(), await save()]).toEqual([true, false]);
+  // As in a copy of the profile that does not keep the times of files.
+  const later = new Date(Date.now() + 10_000);
+  utimesSync(join(database, "CURRENT"), later, later);
+  expect(hasLostAppData(profile)).toBe(false);
 });

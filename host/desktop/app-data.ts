@@ -116,10 +116,13 @@ async function moveAppData(browser: Browser, { script, origins }: AppDataMove): 
   }
 }
 
+/** Of files that the browser has just begun. */
+const firstNumber = 2;
+
 /**
  * Whether the browser has deleted what all apps had stored, and begun anew. It does where it can't read that, as after a
- * power failure, and where it could save nothing for some minutes. Then its files are counted from one again. Otherwise
- * the number has grown whenever this file is newer than our note of it.
+ * power failure, and where it could save nothing for some minutes. Then its files are counted anew; otherwise the number
+ * grows with each session.
  */
 export function hasLostAppData(profile: string): boolean {
   const file = join(profile, "Default", "Local Storage", "leveldb", "CURRENT");
@@ -130,5 +133,7 @@ export function hasLostAppData(profile: string): boolean {
   const last = existsSync(note) ? readFileSync(note, "utf8") : "";
   // A full disk may take no note: then the next look tells of the loss.
   writeWholeFileSync(note, text);
-  return Number.parseInt(text) <= Number.parseInt(last);
+  // In a copy of the profile, as on a new computer, the files may be newer with nothing lost.
+  const isFirst = Number.parseInt(text) === firstNumber;
+  return (isFirst && text === last) || Number.parseInt(text) < Number.parseInt(last);
 }
