@@ -286,8 +286,9 @@ function redirect(
       if (isNext || repeats(reader)) cells.push({ ...reader, cell: change(reader.cell) });
     if (isNext) return { cells, ends: [] };
   }
-  for (let row = begin - step; grid[row]; row -= step)
-    for (const reader of row === to ? [] : readersIn(row))
+  // Before both ends: between them are the new entries, which go on from it.
+  for (let row = (isJoined ? from : to) - step; grid[row]; row -= step)
+    for (const reader of readersIn(row))
       if (repeats(reader)) cells.push({ ...reader, cell: change(reader.cell) });
   return { cells, ends: [{ col, from, to }] };
 }

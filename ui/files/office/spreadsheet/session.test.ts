@@ -10,6 +10,7 @@ import {
   deleteColumn,
   deleteRow,
   deleteSheet,
+  finishFill,
   insertColumn,
   insertRow,
   paste,
@@ -575,6 +576,16 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
       clearSelection(session);
     },
     [100, 200, null, 200],
+  ],
+  [
+    "a balance that is filled down goes on from row to row",
+    [["100"], ["=A1+B2", "1"], ["", "2"], ["", "3"], ["", "4"]],
+    (session) => {
+      session.select({ row: 1, col: 0 });
+      session.set({ fillTarget: { minRow: 1, maxRow: 4, minCol: 0, maxCol: 0 } });
+      finishFill(session);
+    },
+    [100, 101, 103, 106, 110],
   ],
   [
     "an amount without tax is none of the entries before it",
