@@ -3,13 +3,27 @@ import { expect, test } from "vitest";
 import { numberOfItem, writtenNumbers } from "./markdown-numbers.ts";
 
 test.each([
-  ["15. Mai: Abgabe\n3. Juni: Feier", [15, 3]],
-  ["1. Januar\n6. Januar\n1. Mai", [1, 6, 1]],
+  ["15. Platz: Ada\n3. Platz: Bob", [15, 3]],
   ["1. a\n1. b\n1. c", [1, 2, 3]],
-  ["1. Mai\n1. Juni\n15. Juni", [1, 1, 15]],
-  ["1. Mai: Miete\n1. Juni: Miete", [1, 1]],
+  ["1. Pro plan\n2. Team plan", [1, 2]],
+  ["1. Mars\n2. Venus\n3. Earth", [1, 2, 3]],
   ["2. a\n   1. inner\n\n3. b", [2, 3]],
 ])("the items of %j have the numbers %j", (markdown, numbers) => {
   const [list] = fromMarkdown(markdown, { mdastExtensions: [writtenNumbers] }).children;
   expect(list?.type === "list" && list.children.map(numberOfItem)).toEqual(numbers);
+});
+
+test.each([
+  ["15. Januar 2027", ["15. Januar 2027"]],
+  ["15. Mai: Abgabe\n3. Juni: Feier", ["15. Mai: Abgabe", "3. Juni: Feier"]],
+  ["01. května\n01. června", ["01. května", "01. června"]],
+  ["3. Okt. 2027\n4.", ["3. Okt. 2027", "4. "]],
+])("the dates of %j are text", (markdown, lines) => {
+  const { children } = fromMarkdown(markdown, { mdastExtensions: [writtenNumbers] });
+  const texts = children.map((child) =>
+    child.type === "paragraph"
+      ? child.children.map((part) => (part.type === "text" ? part.value : "")).join("")
+      : child.type,
+  );
+  expect(texts).toEqual(lines);
 });

@@ -31,10 +31,15 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
   expect(document.querySelector("strong")?.textContent).toBe("¥500（税込）");
 });
 
-test("lines that begin with dates keep their days", async () => {
+test("dates below each other keep their days, also when they are copied", async () => {
   await loadMarkdownView();
-  await render(<MarkdownView text={"15. Mai: Abgabe\n3. Juni: Feier"} />);
-  expect(Array.from(document.querySelectorAll("li"), ({ value }) => value)).toEqual([15, 3]);
+  await render(<MarkdownView text={"- Termine\n  1. Mai: Abgabe\n  3. Juni: Feier"} />);
+  getSelection()!.selectAllChildren(document.body);
+  expect(String(getSelection()).split(/\n+/)).toEqual([
+    "Termine",
+    "1. Mai: Abgabe",
+    "3. Juni: Feier",
+  ]);
 });
 
 test("a link tells to which site it leads where its text names another", async () => {

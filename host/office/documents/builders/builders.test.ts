@@ -120,6 +120,9 @@ describe("documents", () => {
     const bytes = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
     const lines = officeTreeToText(await parseOfficeDocument(bytes)).split(/\n+/);
     expect(lines).toEqual(markdown.split(/\n+/));
+    // Where one is deleted, those below it keep their days as well.
+    const days = "25. Dezember: Anreise\n26. Dezember: Tour";
+    expect(texts(blocksOf({ markdown: days }))).toBe("25. |Dezember: Anreise|26. |Dezember: Tour");
   });
 
   test("a star that a price has begins its note, and no list", () => {
