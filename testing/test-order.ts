@@ -1,8 +1,8 @@
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /**
- * The host's tests, then the journeys, then the other tests that start a browser. So the journeys begin
- * once the screens' tests, which run beside, leave them the processor, and short files come last.
+ * The host's tests, then those that start a browser, then the short ones, which leave no worker without a
+ * file at the end. So the journeys begin once the screens' tests, which run beside, leave them the processor.
  * Within each, Vitest starts with the files that took longest, or on a fresh machine with the largest.
  */
 export class TestOrder extends BaseSequencer {
@@ -12,7 +12,5 @@ export class TestOrder extends BaseSequencer {
   }
 }
 
-function turnOf({ project, moduleId }: TestSpecification): number {
-  if (project.name === "host") return 0;
-  return moduleId.includes("/e2e/") ? 1 : 2;
-}
+const turns = ["host", "application", "plain"];
+const turnOf = ({ project }: TestSpecification) => turns.indexOf(project.name);

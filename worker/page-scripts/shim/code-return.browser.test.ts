@@ -1,0 +1,370 @@
+import { expect, test } from "vitest";
+import {
+  bringBack,
+  changeCode,
+  enterAndChange,
+  forgetEntries,
+  people,
+  readOrders,
+  waitForLoss,
+  waitForNoLoss,
+  whenKept,
+} from "../test-support/test-entries.ts";
+import { handled, page, panel, post, startTestPage } from "../test-support/test-page.ts";
+
+startTestPage();
+
+test.each([
+  ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
+  ["deleted", "localStorage.removeItem('orders'); save([])"],
+  ["lost where the user has gone within the app", "onclick = () => (read(), save([]))"],
+  [
+    "changed as a page began to which the user has gone within the app",
+    `onclick = function commitHookEffectListMount() {
+      save(read());
+      save(read().map(({ name }) => ({ name: name + "!" })));
+      if (!localStorage.getItem("stock")) localStorage.setItem("stock", '["Chairs","Tents"]');
+    }`,
+  ],
+])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
+  const since = Date.now();
+  await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);
+  await changeCode();
+  await whenKept();
+  await page.evaluate("sessionStorage.clear()");
+  await page.goto(page.url());
+  const ofLaterAnswer = { since: Date.now(), isRedo: false, at: Date.now() };
+  await post({ type: "morvint-code-went-back", ...ofLaterAnswer });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await readOrders()).not.toBe(people);
+  await expect
+    .poll(async () => {
+      await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+      return readOrders();
+    })
+    .toBe(people);
+  // Or the next answer would not do it again, or do it twice.
+  const isLeft = "(localStorage.getItem('hasDoneIt') ?? localStorage.getItem('stock')) !== null";
+  await expect.poll(() => page.evaluate(isLeft)).toBe(false);
+});
+
+test("a loss is known though the page was too busy to tell it as its frame was removed", async () => {
+  const since = Date.now();
+  await enterAndChange("read()");
+  // The page has judged what it began with.
+  await waitForNoLoss();
+  await whenKept();
+  const at = Date.now() + 1;
+  await changeCode(at);
+  await page.evaluate(`new Promise((isHeld) => {
+    navigator.locks.request("morvint-kept", () => new Promise(isHeld));
+  })`);
+  await page.evaluate(`{
+    localStorage.setItem("orders", "[]");
+    queueMicrotask(() => {
+      const left = { ...sessionStorage };
+      // As if the page had not heard of its end.
+      addEventListener("pagehide", () => {
+        sessionStorage.clear();
+        Object.assign(sessionStorage, left);
+      });
+    });
+  }`);
+  await panel.evaluate("received.splice(0)");
+  await page.goto(page.url());
+  await changeCode(at);
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  await waitForLoss("Anna");
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: at + 1000 });
+  await expect.poll(readOrders).toBe(people);
+});
+
+test("an undo names what was entered in a form that its code may not know, and a redo returns it", async () => {
+  const enter = async (entries: unknown) => {
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
+  };
+  const readClients = () => page.evaluate("JSON.parse(localStorage.clients)");
+  await forgetEntries();
+  const since = Date.now();
+  const former = [{ id: 1, name: "Anna" }];
+  const later = [
+    { id: 2, person: "Eva" },
+    { id: 1, person: "Anna" },
+  ];
+  await enter(former);
+  await changeCode();
+  await enter([{ id: 1, person: "Anna" }]);
+  await enter(later);
+  const at = Date.now();
+  // A page that is just being loaded hears nothing.
+  const expectAfter = async (step: number, isRedo: boolean, entries: unknown) => {
+    await panel.evaluate("received.splice(0)");
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
+        return readClients();
+      })
+      .toEqual(entries);
+  };
+  await expectAfter(0, false, former);
+  await waitForLoss("Eva");
+  for (const [text, entries] of [
+    ["Eva", later],
+    ["Anna", former],
+  ] as const) {
+    await bringBack(text);
+    await expect.poll(readClients).toEqual(entries);
+  }
+  await expectAfter(1, true, later);
+  await expectAfter(2, false, former);
+  await waitForLoss("Eva");
+  const withEmil = [...former, { id: 3, name: "Emil" }];
+  await enter(withEmil);
+  // Also when he has entered nothing since the last step: each one takes something out of his sight.
+  for (const step of [3, 4, 5]) {
+    const isRedo = step !== 4;
+    await expectAfter(step, isRedo, isRedo ? later : withEmil);
+    await waitForLoss(isRedo ? "Emil" : "Eva");
+  }
+});
+
+test("an undo returns what code has just replaced, also where the session's storage has no room for it", async () => {
+  const since = Date.now();
+  await enterAndChange("read()");
+  await changeCode();
+  await page.evaluate(`new Promise((isHeld) => {
+    sessionStorage.photos = "x".repeat(5 * 2 ** 20 - 100);
+    navigator.locks.request("morvint-kept", () => new Promise((end) => isHeld(release = end)));
+  })`);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+  await handled();
+  await page.evaluate(`localStorage.setItem("orders", "[]"), release()`);
+  await expect.poll(readOrders).toBe(people);
+});
+
+test("what the user has added to the examples of another list stays there after an undo", async () => {
+  const since = Date.now();
+  await enterAndChange("");
+  const save = (ideas: string) => page.evaluate(`localStorage.setItem("ideas", '${ideas}')`);
+  const ideas = '["Paint","Sing"]';
+  await page.goto(page.url());
+  await changeCode();
+  await save('["Paint"]');
+  await page.click("text=First");
+  await save(ideas);
+  await panel.evaluate("received.splice(0)");
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  await waitForNoLoss();
+  expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
+});
+
+test.each([
+  ["moved", "[ben]", false],
+  ["ticked and moved", "[{ ...ben, isPaid: true }]", true],
+])(
+  "an undo brings back what the user has %s into a list that its code does not know",
+  async (_, paid, isTold) => {
+    const since = Date.now();
+    await enterAndChange("");
+    await page.evaluate(`(([anna, ben]) => {
+    localStorage.setItem("orders", JSON.stringify([anna]));
+    localStorage.setItem("paid", JSON.stringify(${paid}));
+  })(${people})`);
+    await panel.evaluate("received.splice(0)");
+    await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+    await expect.poll(readOrders).toBe(people);
+    // The page may only now be loaded anew.
+    await expect.poll(() => page.evaluate("localStorage.getItem('paid')")).toBeNull();
+    await (isTold ? waitForLoss("Ben") : waitForNoLoss());
+  },
+);
+
+test.each([
+  ["begins", "const all = read(); save([]); save(all)"],
+  ["goes on elsewhere in the app", "onclick = () => { const all = read(); save([]); save(all) }"],
+])(
+  "an undo keeps what is added in code that saves an empty list before the loaded one as it %s",
+  async (_, script) => {
+    const since = Date.now();
+    const added = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
+    await enterAndChange(script);
+    await whenKept();
+    await page.click("text=Second");
+    await page.evaluate(`onclick = null, localStorage.setItem("orders", '${added}')`);
+    await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(await readOrders()).toBe(added);
+  },
+);
+
+test("an undo takes no time from a clock that runs on in the changed code, but returns what that has lost", async () => {
+  await forgetEntries();
+  const since = Date.now();
+  await page.evaluate("localStorage.seconds = 10, localStorage.notes = 'Call Anna'");
+  await changeCode();
+  await page.evaluate(`void (clock = setInterval(() => {
+    localStorage.setItem("seconds", Number(localStorage.seconds) + 1);
+    localStorage.setItem("notes", "Call Anna at " + localStorage.seconds);
+  }, 200))`);
+  await page.waitForFunction("Number(localStorage.seconds) > 30");
+  // What the app saves by itself, its new code can lose all the same.
+  await page.evaluate("clearInterval(clock), localStorage.setItem('notes', '')");
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await page.evaluate("Number(localStorage.seconds)")).toBeGreaterThan(30);
+  expect(await page.evaluate("localStorage.notes")).toBe("Call Anna");
+});
+
+test("what new code does as its update takes a field away is not what the user has entered", async () => {
+  await forgetEntries();
+  const since = Date.now();
+  await page.evaluate("document.body.append(document.createElement('textarea'))");
+  await page.locator("textarea").pressSequentially("Call Anna");
+  await page.evaluate("localStorage.setItem('notes', 'Call Anna')");
+  await changeCode();
+  await page.evaluate(
+    "document.querySelector('textarea').remove(), localStorage.setItem('notes', '')",
+  );
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+  await expect.poll(() => page.evaluate("localStorage.notes")).toBe("Call Anna");
+});
+
+test("each restore returns the entries as its code has left them, also those that the former code was not to have", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const later = await readOrders();
+  const restore = (
+    codeReturn: { at: number; leaves: string; brings: string; since?: number },
+    entries: unknown,
+  ) =>
+    expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since, isRedo: false, ...codeReturn });
+        return readOrders();
+      })
+      .toBe(entries);
+  const at = Date.now();
+  await restore({ at, leaves: "new", brings: "old" }, people);
+  await restore({ at: at + 1, since: since - 5000, leaves: "old", brings: "new" }, later);
+  // The restore of the version that the first one has made.
+  await restore({ at: at + 2, since: since + 5000, leaves: "new", brings: "old" }, people);
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '[{"name":"Emil"}]')`);
+  await whenKept();
+  // An answer changes the restored version.
+  await changeCode();
+  await page.evaluate(`localStorage.setItem("orders", '[{"person":"Emil"}]')`);
+  await whenKept();
+  await restore({ at: Date.now() + 1000, leaves: "newer", brings: "old" }, '[{"name":"Emil"}]');
+});
+
+test("a restore keeps what the user has entered since, though code that was undone had changed the entries", async () => {
+  const start = Date.now();
+  await enterAndChange("", false);
+  await page.click("text=First");
+  const since = Date.now();
+  await changeCode(since + 1);
+  await page.evaluate(`localStorage.setItem("orders", '[{"person":"Anna"}]')`);
+  const goBack = async (from: number, at: number, entries: string) => {
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since: from, isRedo: false, at });
+        return readOrders();
+      })
+      .toBe(entries);
+    await whenKept();
+  };
+  await goBack(since, Date.now(), people);
+  const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+  await whenKept();
+  const at = Date.now() + 1000;
+  await post({ type: "morvint-code-went-back", since: start, isRedo: false, at });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await readOrders()).toBe(withEmil);
+});
+
+test.each([
+  ["", false],
+  [", nor when he had it back after the undo", true],
+])("a redo names no former form of what the user sees again%s", async (_, isWanted) => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const later = '[{"person":"Anna"},{"person":"Ben"},{"person":"Emil"}]';
+  await page.evaluate(`localStorage.setItem("orders", '${later}')`);
+  const at = Date.now();
+  for (const isRedo of [false, true]) {
+    await panel.evaluate("received.splice(0)");
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
+        return readOrders();
+      })
+      .toBe(isRedo ? later : people);
+    await (isRedo ? waitForNoLoss() : waitForLoss("Emil"));
+    if (isRedo || !isWanted) continue;
+    await bringBack("Emil");
+    await expect.poll(readOrders).toBe(later);
+  }
+});
+
+test("the undo after a redo names no examples with which the newer code begins", async () => {
+  const since = Date.now();
+  const examples = '[{"name":"Example"}]';
+  await enterAndChange(`localStorage.setItem("orders", '${examples}')`);
+  const at = Date.now();
+  const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
+  for (const [step, entries] of [people, examples, withEmil].entries()) {
+    await panel.evaluate("received.splice(0)");
+    await expect
+      .poll(async () => {
+        const isRedo = step === 1;
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
+        return readOrders();
+      })
+      .toBe(entries);
+    if (step === 1) await waitForLoss("Emil");
+    if (step > 0) continue;
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+    await whenKept();
+  }
+  await waitForNoLoss();
+});
+
+test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const present = await readOrders();
+  const tell = (codeReturn: { since: number; isLook: boolean; at: number }) =>
+    post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
+  const at = Date.now();
+  await tell({ since, isLook: true, at });
+  await expect.poll(readOrders).toBe(people);
+  await page.evaluate("localStorage.setItem('orders', '[]')");
+  const end = { since: at, isLook: false, at };
+  await expect.poll(() => tell(end).then(readOrders)).toBe(present);
+  expect(await page.evaluate("sessionStorage.orders")).toBeUndefined();
+});
+
+test("a restore names what was entered before it, and during a look at that version", async () => {
+  const since = Date.now();
+  const save = (entries: unknown) =>
+    page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(entries)}')`);
+  // Named is what he has entered, and not what the code has made of the others.
+  await enterAndChange("save(read().map(({ name }) => ({ person: `Dr. ${name}` })))");
+  await save([{ person: "Dr. Anna" }, { person: "Dr. Ben" }, { person: "Emil" }]);
+  const at = Date.now();
+  await changeCode();
+  const withoutNames = [{ name: "" }, { name: "" }, { name: "" }];
+  await save(withoutNames);
+  await page.click("text=First");
+  await save([...withoutNames, { name: "Ida" }]);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at });
+  await expect.poll(readOrders).toBe(people);
+  await expect
+    .poll(() => panel.evaluate("received.findLast(({ examples }) => examples)?.examples"))
+    .toEqual(["Emil", "Ida"]);
+});

@@ -1,0 +1,363 @@
+import { expect, onTestFinished, test } from "vitest";
+import {
+  bringBack,
+  changeCode,
+  enterAndChange,
+  forgetEntries,
+  isErrorTold,
+  listCopies,
+  people,
+  readOrders,
+  waitForLoss,
+  waitForNoLoss,
+  whenKept,
+} from "../test-support/test-entries.ts";
+import { next, page, panel, post, proxyUrl, startTestPage } from "../test-support/test-page.ts";
+
+startTestPage();
+
+test("the user may have his entries back after a recording has cleared them", async () => {
+  await forgetEntries();
+  await page.evaluate(`localStorage.setItem("orders", '${people}')`);
+  await post({ type: "morvint-keep-entries" });
+  await whenKept();
+  const browserOfPage = await panel.context().newCDPSession(panel);
+  const data = { origin: new URL(page.url()).origin, storageTypes: "local_storage" };
+  await browserOfPage.send("Storage.clearDataForOrigin", data);
+  await page.goto(page.url());
+  expect(await readOrders()).toBeUndefined();
+  const reloaded = page.waitForNavigation();
+  await bringBack("Ben");
+  await reloaded;
+  expect(await readOrders()).toBe(people);
+});
+
+test.each([
+  ["saves its first value before it reads them", "save([]); save(read())", "[]"],
+  ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],
+  [
+    "never reads them where the user goes within the app",
+    "onclick = function commitHookEffectListMount() { save([]); }",
+    "[]",
+  ],
+  [
+    "takes them for another form, and the user adds one",
+    "read(); onclick = () => save([{ name: 'Emil' }])",
+    '[{"name":"Emil"}]',
+    "Emil",
+  ],
+])(
+  "the user may have his entries back from code that %s",
+  async (_, script, saved, added?: string) => {
+    await enterAndChange(script);
+    expect(await readOrders()).toBe(saved);
+    await waitForLoss("Anna");
+    await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
+    // Another file of the same change, such as its styles.
+    const code = Date.now() + 1;
+    await changeCode(code);
+    const reloaded = page.waitForNavigation();
+    await bringBack("Ben");
+    await reloaded;
+    expect(await readOrders()).toBe(people);
+    // What he has entered beside that since then stays.
+    expect(await page.evaluate("localStorage.notes")).toBe("Call Ida");
+    expect(await panel.evaluate(isErrorTold)).toBe(false);
+    await panel.evaluate("received.splice(0)");
+    const { examples } = await next("morvint-page-lacks-entries");
+    expect(examples).toEqual(added ? [added] : []);
+    await changeCode(code);
+    await page.evaluate(`localStorage.setItem("orders", "[]")`);
+    await panel.waitForFunction(isErrorTold);
+    await waitForLoss("Anna");
+  },
+);
+
+test.each([
+  ["new code saves them a moment after it has begun", "const all = read(); save([]); save(all)"],
+  ["new code deletes them", "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
+  [
+    "new code moves some of them into another list",
+    "const [one, ...others] = read(); save([one]); localStorage.setItem('others', JSON.stringify(others))",
+    '[{"name":"Anna"}]',
+  ],
+  [
+    "new code points to their names, which it has put into another list",
+    "localStorage.setItem('others', JSON.stringify(read())); save([{ guest: 1 }, { guest: 2 }])",
+    '[{"guest":1},{"guest":2}]',
+  ],
+  [
+    "he deletes all but one in a page that has kept its state",
+    "onclick = () => save([{ name: 'Ben' }])",
+    '[{"name":"Ben"}]',
+  ],
+  [
+    "he deletes one in a page that reads them again for that",
+    "onclick = () => save(read().slice(1))",
+    '[{"name":"Ben"}]',
+  ],
+  [
+    "he deletes all that he sees in a page that has kept its state",
+    "document.body.append('Anna'); onclick = function commitHookEffectListMount() { save([]); }",
+    "[]",
+  ],
+  [
+    "he begins a new list in a page that has saved the former one",
+    "save(read()); onclick = () => save([{ name: 'Emil' }])",
+    '[{"name":"Emil"}]',
+  ],
+])("the user is told of no loss when %s", async (_, script, saved = people) => {
+  await enterAndChange(script);
+  expect(await readOrders()).toBe(saved);
+  // The page judges its code only after a moment.
+  await page.evaluate("new Promise((isOver) => setTimeout(isOver, 3000))");
+  await listCopies();
+  expect(await panel.evaluate("received.find(({ examples }) => examples?.[0])")).toBeUndefined();
+  // The next tests have the same storage.
+  await page.evaluate("delete localStorage.others");
+});
+
+test("the user is not told of what he has deleted himself, nor twice of the same list", async () => {
+  await enterAndChange("const all = read(); save([]); save(all)");
+  await waitForNoLoss();
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
+  // The page judges the code before the user changes something, and may not leave before that.
+  await whenKept();
+  const begin = async (entries: string, isLacking: boolean) => {
+    await panel.evaluate("received.splice(0)");
+    await page.goto(page.url());
+    await changeCode(code);
+    await page.evaluate(`localStorage.setItem("orders", '${entries}')`);
+    await (isLacking ? waitForLoss() : waitForNoLoss());
+  };
+  const code = Date.now() + 1;
+  await begin('[{"name":"Ben"}]', false);
+  await begin('["Storm"]', true);
+  await panel.evaluate("received.splice(0)");
+  await post({ type: "morvint-user-knows-losses" });
+  await waitForNoLoss();
+  // Such as the news of each day.
+  await begin('["Harvest"]', false);
+  // A plan begins anew each day.
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '["Call Anna"]')`);
+  await begin("[]", false);
+});
+
+test("the user may have each earlier copy back, also of what is no list, and then the present one", async () => {
+  await page.evaluate("localStorage.visits = 41");
+  await enterAndChange("localStorage.setItem('visits', '0'); save(['Example'])");
+  for (const [example, visits] of [
+    ["41", "41"],
+    ["Example", "0"],
+  ] as const) {
+    await panel.evaluate("received.splice(0)");
+    const reloaded = page.waitForNavigation();
+    await bringBack(example);
+    await reloaded;
+    expect(await page.evaluate("localStorage.visits")).toBe(visits);
+  }
+});
+
+test("after the user has tried other copies, the latest one comes back whole", async () => {
+  await forgetEntries();
+  const states = [
+    { orders: people, photos: '["Sea"]' },
+    { orders: people, photos: '["Sea","Hill"]' },
+    { orders: '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]', photos: '["Sea","Hill"]' },
+  ];
+  for (const state of states) {
+    await page.click("text=First");
+    await page.evaluate((entries) => {
+      for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value);
+    }, state);
+    await whenKept();
+    await page.goto(page.url());
+  }
+  for (const [example, state] of [
+    ["Ben", states[1]],
+    ["Sea", states[0]],
+    ["Emil", states[2]],
+  ] as const) {
+    const reloaded = page.waitForNavigation();
+    await bringBack(example);
+    await reloaded;
+    expect(await page.evaluate("({ ...localStorage })")).toMatchObject(state!);
+    await panel.evaluate("received.splice(0)");
+  }
+  await page.evaluate("delete localStorage.photos");
+});
+
+test("entries come back under the name where new code looks for them, and where an undo has it look", async () => {
+  await enterAndChange("read()", false);
+  const begin = async (name: string) => {
+    await panel.evaluate("received.splice(0)");
+    await page.goto(page.url());
+    await changeCode();
+    await page.evaluate(`localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "[]")`);
+  };
+  // The page judges its code before the user changes something.
+  const enter = async (name: string, entries: string) => {
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("${name}", '${entries}')`);
+    await whenKept();
+  };
+  const bringBackAndReload = async (example: string) => {
+    const reloaded = page.waitForNavigation();
+    await bringBack(example);
+    await reloaded;
+  };
+  await enter("visits", "1");
+  await begin("bookings");
+  await waitForLoss("Anna");
+  await bringBackAndReload("Anna");
+  await expect.poll(() => page.evaluate("localStorage.bookings")).toBe(people);
+  await page.evaluate("localStorage.getItem('bookings')");
+  const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
+  await enter("bookings", withEmil);
+  await begin("orders");
+  await waitForLoss("Emil");
+  await bringBackAndReload("Emil");
+  await expect.poll(readOrders).toBe(withEmil);
+  // What he deletes now still stands under the other name.
+  await page.evaluate("localStorage.getItem('bookings'), localStorage.getItem('orders')");
+  await enter("orders", '[{"name":"Anna"}]');
+  await begin("orders");
+  await waitForNoLoss();
+  await page.evaluate("delete localStorage.bookings");
+});
+
+test.each([
+  ["another page of the app still has them", 'getItem("orders")', "bookings", "[]", false],
+  ["the code composes their name", '"ord." + id', "bookings", "[]", false, "ord.1"],
+  ["the only new name is that of a setting", "", "theme", "light", false],
+  ["a copy is left under a third name", "", "bookings", "[]", true],
+])(
+  "entries that a page does not read are missed only if no code looks for them: %s",
+  async (_, code, name, value, isMissed, former = "orders") => {
+    await forgetEntries();
+    for (const key of isMissed ? [former, "copy"] : [former])
+      await page.evaluate(`localStorage.setItem("${key}", '${people}')`);
+    await page.goto(page.url());
+    await page.evaluate(`localStorage.getItem("${former}")`);
+    await page.click("text=First");
+    await page.evaluate("localStorage.setItem('visits', '1')");
+    await whenKept();
+    await panel.evaluate("received.splice(0)");
+    // Code that fails as it begins has read nothing.
+    await page.goto(page.url());
+    await changeCode();
+    await waitForNoLoss();
+    await panel.evaluate("received.splice(0)");
+    await page.goto(page.url());
+    await page.addScriptTag({ content: `() => ${code || 0}` });
+    await changeCode();
+    await page.evaluate(
+      `localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "${value}")`,
+    );
+    await (isMissed ? waitForLoss("Anna") : waitForNoLoss());
+    await page.evaluate("for (const one of Object.keys(localStorage)) delete localStorage[one]");
+  },
+);
+
+test("a page that shows other entries goes on with what the user has typed", async () => {
+  await enterAndChange("save(['Emil'])");
+  await page.evaluate("document.body.append(document.createElement('input'))");
+  await page.fill("input", "Eva");
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ ...data, type: "fields" })`,
+  );
+  await bringBack("Anna");
+  await panel.waitForFunction("received.some(({ type, goesOn }) => type === 'fields' && goesOn)");
+});
+
+test("lost photos are named by their list", async () => {
+  await forgetEntries();
+  await page.evaluate(
+    `localStorage.photos = '[{"photo":"data:image/png;base64,${"iVBO".repeat(20)}"}]'`,
+  );
+  await page.goto(page.url());
+  await changeCode();
+  await page.evaluate("localStorage.setItem('photos', '[]')");
+  await waitForLoss("photos");
+  expect((await listCopies())[0]?.example).toBe("photos");
+});
+
+test("a full disk is no error of the app", async () => {
+  const session = await panel.context().newCDPSession(panel);
+  const limit = (quotaSize?: number) =>
+    session.send("Storage.overrideQuotaForOrigin", { origin: proxyUrl, quotaSize });
+  await limit(1000);
+  onTestFinished(() => void limit());
+  await enterAndChange("save(['Emil'])");
+  await whenKept();
+  expect(await panel.evaluate(isErrorTold)).toBe(false);
+});
+
+test("the oldest copies make room for new ones", async () => {
+  await forgetEntries();
+  const begin = async (visits: number) => {
+    await page.evaluate(`localStorage.visits = ${visits}`);
+    await page.goto(page.url());
+    await whenKept();
+  };
+  for (const visits of [1, 2, 3]) await begin(visits);
+  // As if each held many photos.
+  await page.evaluate(`(async () => {
+    const bucket = await navigator.storageBuckets.open("morvint-kept");
+    const cache = await bucket.caches.open("morvint-kept");
+    for (const { url } of await cache.keys()) {
+      if (!url.includes("?")) continue;
+      await cache.put(url.replace(/\\?.*/, "?60000000"), await cache.match(url));
+      await cache.delete(url);
+    }
+  })()`);
+  await begin(4);
+  expect((await listCopies()).map(({ example }) => example)).toEqual(["visits: 3"]);
+});
+
+test("what React's second run of the effects reads is what the page began with", async () => {
+  await enterAndChange("read(); save([]); commitDoubleInvokeEffectsInDEV()", false);
+  expect(await readOrders()).toBe(people);
+});
+
+test("a page of Next loads its entries anew with changed code, once the user has no draft there", async () => {
+  await page.evaluate(
+    `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,
+  );
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]'); isFormer = true;
+    document.body.append(document.createElement("textarea"))`);
+  await page.locator("textarea").fill("A draft");
+  await page.evaluate("$RefreshHelpers$.scheduleUpdate()");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await page.evaluate("isFormer")).toBe(true);
+  await page.locator("textarea").fill("");
+  await page.click("text=First");
+  await page.waitForFunction("!window.isFormer");
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  await waitForLoss();
+});
+
+test("an update of a window saves nothing over what the user has entered in another one", async () => {
+  const opened = panel.waitForEvent("popup");
+  await page.evaluate("void open(location.href)");
+  const other = await opened;
+  onTestFinished(() => other.close());
+  const save = (names: string[]) => `localStorage.setItem("orders", '${JSON.stringify(names)}')`;
+  await other.click("text=First");
+  await other.evaluate(`isFormer = true; ${save(["Anna"])}`);
+  await page.click("text=First");
+  await page.evaluate(save(["Anna", "Emil"]));
+  await other.waitForFunction("localStorage.orders.includes('Emil')");
+  await other.addScriptTag({ url: `/menu.js?t=${Date.now()}` });
+  await other.evaluate(save(["Anna"]));
+  await other.waitForFunction("!window.isFormer");
+  expect(await readOrders()).toBe('["Anna","Emil"]');
+  // What the user does there counts, as in the published app.
+  await other.click("text=First");
+  await other.evaluate(save(["Dora"]));
+  await expect.poll(readOrders).toBe('["Dora"]');
+});

@@ -1,0 +1,119 @@
+import { expect, test } from "vitest";
+import { bringBack, forgetEntries, listCopies } from "../test-support/test-entries.ts";
+import { page, post, startTestPage } from "../test-support/test-page.ts";
+
+startTestPage();
+
+/** Each test has a database of its own: its deletion would make copies, too. */
+const inGallery = (code: string) =>
+  page.evaluate(`(async () => {
+    const name = ${JSON.stringify(expect.getState().currentTestName)};
+    const open = (version, upgrade = (db) => db.createObjectStore("photos")) =>
+      new Promise((resolve, reject) => {
+        const opening = indexedDB.open(name, version);
+        opening.onupgradeneeded = () => upgrade(opening.result);
+        opening.onsuccess = () => resolve(opening.result);
+        opening.onerror = opening.onblocked = reject;
+      });
+    const change = (db) => db.transaction("photos", "readwrite").objectStore("photos");
+    const read = async () => {
+      const reading = change(await open()).get(1);
+      await new Promise((resolve) => (reading.onsuccess = resolve));
+      return reading.result?.[0]?.photo.text();
+    };
+    let photos;
+    ${code};
+  })()`);
+
+test("photos are copied before a recording clears them", async () => {
+  await forgetEntries();
+  await inGallery(`change(await open(1)).add([{ title: "Beach" }], 1)`);
+  await post({ type: "morvint-keep-entries" });
+  const changeAndList = async () => {
+    await inGallery("change(await open()).add({}, Date.now())");
+    return listCopies();
+  };
+  await expect.poll(changeAndList).toMatchObject([{ example: "Beach" }]);
+});
+
+test.each([
+  [
+    "clears them for its examples",
+    "photos = change(await open(1)), photos.clear(), photos.put({}, 9)",
+  ],
+  ["saves an empty list over them", "change(await open(1)).put([], 1)"],
+  [
+    "takes each away",
+    "change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.delete()",
+  ],
+  [
+    "gives them another form as it begins",
+    "change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.update([])",
+  ],
+  [
+    "makes their store anew",
+    "await open(2, (db) => (db.deleteObjectStore('photos'), db.createObjectStore('photos')))",
+  ],
+  [
+    "deletes their database",
+    `await new Promise((resolve, reject) =>
+      Object.assign(indexedDB.deleteDatabase(name), { onsuccess: resolve, onblocked: reject }));
+    await open(1)`,
+  ],
+])("photos come back after code %s", async (_, script) => {
+  await forgetEntries();
+  await inGallery(`change(await open(1)).put([{ title: "Beach", photo: new Blob(["sand"]) }], 1)`);
+  await page.goto(page.url());
+  await inGallery(script);
+  expect(await inGallery("return read()")).toBeUndefined();
+  await expect.poll(async () => (await listCopies()).length).toBe(1);
+  const reloaded = page.waitForNavigation();
+  await bringBack("Beach");
+  await reloaded;
+  expect(await inGallery("return read()")).toBe("sand");
+});
+
+test("photos are copied before code hears that their database is deleted, and loads the page anew", async () => {
+  await forgetEntries();
+  await inGallery(`
+    photos = change(await open(1));
+    photos.put(["Beach", "data:" + "x".repeat(2e7)], 1);
+    await new Promise((resolve) => (photos.transaction.oncomplete = resolve))`);
+  await page.goto(page.url());
+  await inGallery(`
+    await new Promise((resolve) => (indexedDB.deleteDatabase(name).onsuccess = resolve));
+    await open(1)`);
+  await page.goto(page.url());
+  expect(await listCopies()).toMatchObject([{ example: "Beach" }]);
+});
+
+test("code that deletes a database hears that a worker has it open", async () => {
+  await inGallery(`const script = "indexedDB.open('" + name + "').onsuccess = " +
+      "({ target }) => { self.database = target.result; postMessage(0); }";
+    const worker = new Worker(URL.createObjectURL(new Blob([script])));
+    await new Promise((resolve) => (worker.onmessage = resolve));
+    await new Promise((resolve) => (indexedDB.deleteDatabase(name).onblocked = resolve));
+    worker.terminate()`);
+});
+
+test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {
+  const open = (version: number, store: string) =>
+    page.evaluate(`new Promise((resolve) => {
+      const opening = indexedDB.open("photos", ${version});
+      opening.onupgradeneeded = () =>
+        opening.result.createObjectStore("${store}", { keyPath: "id" }).createIndex("byDay", "day");
+      opening.onerror = () => resolve("failed");
+      opening.onsuccess = () => {
+        resolve([...opening.result.objectStoreNames].join());
+        opening.result.transaction("${store}").objectStore("${store}").index("byDay");
+      };
+    })`);
+  expect(await open(1, "photos")).toBe("photos");
+  // The former code, which an update has replaced in the page, does not close its own.
+  expect(await open(2, "notes")).toBe("notes,photos");
+  expect(await open(1, "photos")).toBe("notes,photos");
+  const reloaded = page.waitForNavigation();
+  expect(await open(2, "tags")).toBe("notes,photos");
+  await reloaded;
+  expect(await open(2, "tags")).toBe("notes,photos,tags");
+});

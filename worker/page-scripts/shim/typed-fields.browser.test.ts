@@ -1,0 +1,181 @@
+import { expect, test } from "vitest";
+import type { MessageOfType, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
+import { handled, page, panel, post, startTestPage } from "../test-support/test-page.ts";
+
+startTestPage();
+
+test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {
+  const addForm = () =>
+    page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +
+      '<input name=name><input name=sent><input type=password name=secret>' +
+      '<input type=checkbox name=a><input type=radio name=b value=1><input type=radio name=b value=2>' +
+      '<label>Address 1<input></label><label>Address 2<input></label>' +
+      '<select name=emptied><option value="">Choose<option>1</select>' +
+      '<select name=c><option>1<option>2</select></form>')`);
+  await addForm();
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", fields: data.fields })`,
+  );
+  for (const name of ["sent", "secret", "name"]) await page.fill(`[name=${name}]`, "Anna");
+  await page.fill("label:nth-of-type(2) input", "Anna");
+  await page.check("[name=a]");
+  await page.check("[value='2']");
+  // What picks a component chooses nothing in the app.
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("a");
+  for (const name of ["emptied", "c"]) {
+    await page.focus(`[name=${name}]`);
+    await panel.keyboard.press("ArrowDown");
+  }
+  // As an app does once it has sent a text.
+  await page.evaluate(
+    "for (const name of ['sent', 'emptied']) document.querySelector(`[name=${name}]`).value = ''",
+  );
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  const { fields } = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;
+  expect(fields.filter(({ value }) => value === "")).toHaveLength(2);
+
+  await panel.waitForFunction(
+    `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
+  );
+  await page.waitForLoadState();
+  await addForm();
+  await page.evaluate("changes = []; onchange = ({ target }) => changes.push(target.name)");
+  await post(
+    { type: "activate-velkrin-studio-component-selector" },
+    { type: "morvint-fill-fields", fields, scrollY: 0 },
+  );
+  await handled();
+  const read = `[...document.querySelectorAll("input, select")].map((field) =>
+    /checkbox|radio/.test(field.type) ? field.checked : field.value)`;
+  expect(await page.evaluate(read)).toEqual([
+    "Anna",
+    "",
+    "",
+    true,
+    false,
+    true,
+    "",
+    "Anna",
+    "",
+    "2",
+  ]);
+  expect(await page.evaluate("changes")).toEqual(["name", "", "a", "b", "c"]);
+  expect(await page.evaluate("document.activeElement.name")).toBe("c");
+});
+
+test.each([
+  ["the same class", "Class 5", "Bring a pen"],
+  ["another class", "Class 6", ""],
+  [
+    "the same class, once an error has emptied the page",
+    "Class 5",
+    "Bring a pen",
+    "console.debug('[vite] hot updated: /menu.js'), document.body.replaceChildren()",
+  ],
+])("what was typed after a click goes on with %s", async (_, title, expected, update = "") => {
+  const show = (name: string) =>
+    page.evaluate(
+      `document.body.innerHTML = "<h1>${name}</h1><button>Here</button><form><input name=matches><input name=news></form>"`,
+    );
+  await show("Class 5");
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ ...data, type: "fields" })`,
+  );
+  await page.click("button");
+  await page.fill("[name=news]", "Bring a pen");
+  await page.evaluate(update);
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  const former = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;
+  await panel.waitForFunction(
+    `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
+  );
+  await page.waitForLoadState();
+  await show(title);
+  await post({ ...former, type: "morvint-fill-fields" });
+  await handled();
+  expect(await page.locator("[name=news]").inputValue()).toBe(expected);
+});
+
+test("what the app saves by itself is no draft", async () => {
+  await page.waitForFunction("navigator.serviceWorker.controller");
+  await page.evaluate(`new Promise((resolve) => {
+    const opening = indexedDB.open("shop");
+    opening.onupgradeneeded = () => opening.result.createObjectStore("prices");
+    opening.onsuccess = () => resolve(void (database = opening.result));
+    document.body.innerHTML = \`<input name=size>
+      <input name=rate oninput="localStorage.setItem('rate', value)">
+      <input name=price oninput="database.transaction('prices', 'readwrite')">
+      <input name=stock oninput="fetch('/stock', { method: 'PUT', body: value })">
+      <input name=draft oninput="localStorage.setItem('seen', Date.now())">\`;
+  })`);
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", fields: data.fields })`,
+  );
+  for (const name of ["size", "rate", "price", "stock"]) await page.fill(`[name=${name}]`, name);
+  await panel.waitForFunction(`received.some(({ method }) => method === "PUT")`);
+  await page.fill("[name=draft]", "draft");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  expect(await told.jsonValue()).toMatchObject({ fields: [{ value: "draft" }] });
+});
+
+test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
+  const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);
+  const readPlace = () => page.evaluate("scrollY");
+  await post({ type: "morvint-fill-fields", fields: [], scrollY: 900 });
+  await handled();
+  await setHeight("3000px");
+  await expect.poll(readPlace).toBe(900);
+  await page.evaluate("scrollTo(0, 100)");
+  await setHeight("4000px");
+  await panel.waitForTimeout(200);
+  expect(await readPlace()).toBe(100);
+  // The field in which he typed before may be out of sight.
+  await page.evaluate(
+    `document.body.insertAdjacentHTML("afterbegin", "<input name=sum style=position:absolute;top:0>")`,
+  );
+  const name = JSON.stringify(["text", null, "sum", null, null, false]);
+  const fields = [{ name, value: "500", hasFocus: true }];
+  await post({ type: "morvint-fill-fields", fields, scrollY: 100 });
+  await expect.poll(() => page.evaluate("document.activeElement.value")).toBe("500");
+  expect(await readPlace()).toBe(100);
+});
+
+test("fills the fields of a page that has taken long to load", async () => {
+  await page.evaluate("performance.now = () => Date.now() - performance.timeOrigin + 60_000");
+  const name = JSON.stringify(["text", null, "sum", null, null, false]);
+  const fields = [{ name, value: "500", hasFocus: false }];
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
+  await handled();
+  await page.evaluate("document.body.innerHTML = '<input name=sum>'");
+  await expect.poll(() => page.locator("[name=sum]").inputValue()).toBe("500");
+});
+
+test.each([
+  ["a customer is missing among the options", "<input name=sum><select name=to></select>"],
+  ["the rows may have moved", "<input name=sum><input name=row1><input name=row2>"],
+])("fills no field of a new page where %s", async (_, html) => {
+  await page.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
+  // The names are as the former page told them.
+  const name = (type: string, text: string) =>
+    JSON.stringify([type, null, text, null, null, false]);
+  const fields = [
+    { name: name("text", "sum"), value: "500", hasFocus: false },
+    html.includes("row")
+      ? { name: name("text", "row#"), value: "3", hasFocus: false }
+      : { name: name("select-one", "to"), value: "Anna", hasFocus: false },
+  ];
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
+  await handled();
+  expect(await page.locator("[name=sum]").inputValue()).toBe("");
+  fields[1] = { name: name("text", "emptied before it went"), value: "", hasFocus: false };
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
+  await expect.poll(() => page.locator("[name=sum]").inputValue()).toBe("500");
+});
