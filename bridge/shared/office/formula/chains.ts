@@ -174,6 +174,29 @@ const readsSameColumns = (cell: SheetCell, row: number, other: SheetCell, otherR
   columnsRead(formulaIn(cell), row).join() === columnsRead(formulaIn(other), otherRow).join();
 
 /**
+ * Whether a cell only counts on from the one before, as the dates of a diary and the numbers of invoices do. Those belong to
+ * their entries, and not to their places: with another one between them, all later entries would have other dates. Only
+ * running numbers from 1 are those of their places.
+ */
+export function countsOn(grid: Grid, { row, col }: CellPosition): boolean {
+  const rowBefore = (at: number) => {
+    const cell = cellAt(grid, { row: at, col });
+    const read = isFormula(cell) && !isReference(cell) && readBefore(formulaIn(cell), at);
+    const isCount = read && read.cols.every((each) => each === col);
+    return isCount && columnsRead(formulaIn(cell), at).length === 0 ? read.row : undefined;
+  };
+  let before = rowBefore(row);
+  if (before === undefined) return false;
+  const step = Math.sign(before - row);
+  let first = row;
+  while (before !== undefined && (before - first) * step > 0) {
+    first = before;
+    before = rowBefore(first);
+  }
+  return cellAt(grid, { row: first, col }).text !== "1";
+}
+
+/**
  * Whether a cell adds something of its row to another one of its column, which does so as well, or is an opening balance.
  * What is only calculated from a balance, such as its tax, is none.
  */
@@ -350,6 +373,7 @@ export function joinChains(grid: Grid, before: Grid): Chained {
   return applyAll(
     grid,
     filledOnlyIn(grid, before).map((at) => (current: Grid) => {
+      if (countsOn(current, at)) return undefined;
       const { row, col } = at;
       const from = behind(current, at);
       if (from === undefined) return joinBeforeFirst(current, at, isNew);
@@ -409,7 +433,7 @@ export function leaveChains(grid: Grid, before: Grid): Chained {
     grid,
     filledOnlyIn(before, grid).map((at) => (current: Grid) => {
       const { row, col } = at;
-      if (!isGone(at)) return undefined;
+      if (!isGone(at) || countsOn(before, at)) return undefined;
       const isNext = (step: number) => {
         const next = nextFilled(before, row, [col], step);
         return next !== undefined && behind(before, { row: next, col }) === row ? next : undefined;
@@ -496,6 +520,7 @@ export const keepChains = (
         const isOwn = read?.cols.every((each) => each >= firstCol && each <= lastCol);
         return isOwn && nextFilled(before, row, read!.cols, -step) === read!.row;
       });
+    if ([was[0], was.at(-1)].some((row) => countsOn(before, { row: row ?? -1, col }))) return [];
     if (now.length === 0 || (!goesOn(was.slice(1), 1) && !goesOn(was.slice(0, -1), -1))) return [];
     const places = new Map(was.map((row, index) => [row, now[index] ?? now.at(-1)!]));
     const follow = (corner: Reference["from"]) => {

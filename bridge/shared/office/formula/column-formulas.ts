@@ -10,6 +10,7 @@ import {
   columnsRead,
   copyEntry,
   copyFirst,
+  countsOn,
   isBalance,
   isSame,
   nextFilled,
@@ -18,6 +19,7 @@ import {
   sharesBefore,
   sideOfSum,
 } from "./chains.ts";
+import { isTotalAt } from "./moves.ts";
 import { findInputs } from "./references.ts";
 import { cellAt, formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 import type { FormulaValue } from "./values.ts";
@@ -97,6 +99,12 @@ function findFormula(
     .flatMap((step) => nextFilled(grid, at.row, [at.col], step) ?? [])
     .filter(isBeside)
     .toSorted((a, b) => Math.abs(a - at.row) - Math.abs(b - at.row));
+  const isPassed = (row: number) => {
+    const from = readBefore(formulaIn(cellAt(grid, { row, col: at.col })), row)?.row ?? row;
+    return (from - at.row) * (row - at.row) < 0;
+  };
+  // The next date stays as it is, and the user says which one the new entry has.
+  if (rows.some((row) => isPassed(row) && countsOn(grid, { row, col: at.col }))) return undefined;
   const found = rows.flatMap((row) => formulaLike(grid, at, row) ?? []);
   const sure = found.filter(({ isSure }) => isSure);
   // An opening or closing balance may stand nearer, and only repeats another one.
@@ -104,15 +112,23 @@ function findFormula(
   return sure.find(isOfEntry) ?? sure[0] ?? found[0];
 }
 
+const isTotalRow = (grid: Grid, row: number) =>
+  (grid[row] ?? []).some(
+    (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
+  );
+
 /** The nearest entries of a list, above a new one and below it, which have a figure where this has its first. */
 function entriesBeside(grid: Grid, { row, col }: CellPosition): [above: number[], below: number[]] {
   const find = (step: number) => {
     const entries: number[] = [];
+    // Between two entries may be other new rows, which are still to be filled.
+    const isWithin = hasFigure(cellAt(grid, { row: row - step, col }));
     for (let at = row + step; Math.abs(at - row) < 20 && entries.length < 5; at += step) {
       const cells = grid[at] ?? [];
       const amount = cellAt(grid, { row: at, col });
-      const isTotal = findInputs(formulaIn(amount)).references.length > 0;
-      if (isTotal || !cells.some(hasFigure) || cells.some(({ text }) => isTotalLabel(text))) break;
+      if (isWithin && cells.every(({ text }) => text === "")) continue;
+      const isCalculated = findInputs(formulaIn(amount)).references.length > 0;
+      if (isCalculated || !cells.some(hasFigure) || isTotalRow(grid, at)) break;
       if (hasFigure(amount)) entries.push(at);
     }
     return entries;
@@ -175,12 +191,19 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   const isFigure = (col: number) => hasFigure(cellAt(grid, { row, col }));
   const isText = (col: number) => cellAt(grid, { row, col }).text !== "" && !isFigure(col);
   const entries = entriesBeside(grid, typed);
+  const besides = entries.flatMap((rows, side) => {
+    // The first one of a list has nothing before it to compare with.
+    const others = rows.length < 5 ? rows.slice(0, -1) : rows;
+    return others.slice(0, 2 - side);
+  });
   const found = entry.flatMap((cell, col) => {
     const isOpen = cell.text === "" && col !== typed.col;
     const above = isOpen ? nextFilled(grid, row, [col], -1) : undefined;
     // A year that is typed above a list is a heading.
     if (above === undefined) return [];
     const isBeside = (at: number) => {
+      // Its total has formulas of its own, and a figure below it is no entry.
+      if (isTotalRow(grid, at)) return false;
       if (Math.abs(at - row) === 1) return true;
       // Other new rows may stand between them, which are still to be filled.
       const isFree = (other: number) => areBlankBetween(grid, row, other);
@@ -199,7 +222,9 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
       return !hasEnded && row >= minRow - 1 && row <= maxRow + 1;
     };
     const nearest = findFormula(grid, { row, col }, isBeside);
-    const isKnown = nearest?.isSure && (nearest.chain || entries.flat().length < 2);
+    // Where only the last entry of each day has a balance, or the second line of each article a sum, it is no rule.
+    const hasGap = besides.some((at) => grid[at]?.[col]?.text === "");
+    const isKnown = nearest?.isSure && !hasGap && (nearest.chain || entries.flat().length < 2);
     const formula = isKnown ? nearest.cell : findCommon(grid, { row, col }, entries);
     if (!formula) return [];
     const { text, plain, style } = formula;

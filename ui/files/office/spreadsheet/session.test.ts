@@ -22,6 +22,7 @@ import {
 } from "./commands.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import { formulaErrors } from "#bridge/shared/office/formula/values.ts";
 import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { redo, undo } from "../history.ts";
@@ -588,6 +589,30 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [100, 101, 103, 106, 110],
   ],
   [
+    "the entries of a diary keep their dates when one is inserted",
+    [
+      ["10", "1", "=B1*2"],
+      ["=A1+1", "2", "=B2*2"],
+      ["=A2+1", "3", "=B3*2"],
+    ],
+    (session) => {
+      insertRow(session, 1, 1);
+      session.setText({ row: 1, col: 1 }, "4");
+    },
+    [10, null, 11, 12],
+  ],
+  [
+    "a sort gives no invoice the number of another",
+    [
+      ["No.", "Sum"],
+      ["501", "1"],
+      ["=A2+1", "2"],
+      ["=A3+1", "3"],
+    ],
+    (session) => sortByColumn(session, 1, -1),
+    ["No.", formulaErrors.value],
+  ],
+  [
     "an amount without tax is none of the entries before it",
     [["Net"], ["=SUM(B2:B2)", "100"], ["=A2*B3", "20%"], ["=A2+A3"]],
     (session) => {
@@ -739,6 +764,23 @@ test.each([
   expect(session.grid.slice(2, 5).map((cells) => cells[1]?.text)).toEqual(
     formulas.slice(1).map((text) => text.replace(/A(\d)(?=[-/])/, (__, row) => `A${+row + 1}`)),
   );
+});
+
+test.each([
+  ["below a total", 4, ["1|=A1*2", "2|=A2*2", "3|=A3*2", "=SUM(A1:A3)|=A4*2"]],
+  [
+    "where only the last one of a day has a balance",
+    4,
+    ["1|", "2|=A1+A2", "3|", "4|=B2+SUM(A3:A4)"],
+  ],
+  ["where an article has two lines", 2, ["5|", "2|=A1*A2", "", "", "6|", "3|=A5*A6"]],
+])("a figure brings no formula %s", (_, row, rows) => {
+  const session = openCosts();
+  addSheet(session);
+  for (const [at, texts] of rows.entries())
+    for (const [col, text] of texts.split("|").entries()) session.setText({ row: at, col }, text);
+  session.setText({ row, col: 0 }, "7");
+  expect(session.values[row]?.[1]).toBeNull();
 });
 
 test.each([
