@@ -19,19 +19,17 @@ import { FormulaError } from "./values.ts";
 type FormatAt = (sheet: string | null, position: CellPosition) => string | undefined;
 
 const dateFunctions = new Set("TODAY DATE EDATE EOMONTH WORKDAY DATEVALUE".split(" "));
-/** The result of these functions looks like the argument at this position. */
-const likeArgument: Partial<Record<string, number>> = {
-  ...Object.fromEntries(
-    `SUM AVERAGE MIN MAX MEDIAN LARGE SMALL ROUND ROUNDUP ROUNDDOWN ABS INDEX IFERROR IFNA SUMIFS
-    AVERAGEIFS MINIFS MAXIFS`
-      .split(/\s+/)
-      .map((name) => [name, 0]),
-  ),
-  IF: 1,
-  SUMIF: 2,
-  AVERAGEIF: 2,
-  XLOOKUP: 2,
-};
+/** The result of these functions looks like the first of these arguments with a format, as in =MAX(0,B2-100). */
+const shownArguments = new Map(
+  (
+    [
+      ["SUM AVERAGE MIN MAX MEDIAN IFERROR IFNA", 0, Infinity],
+      ["LARGE SMALL ROUND ROUNDUP ROUNDDOWN ABS INDEX SUMIFS AVERAGEIFS MINIFS MAXIFS", 0, 1],
+      ["IF", 1, Infinity],
+      ["SUMIF AVERAGEIF XLOOKUP", 2, 3],
+    ] as const
+  ).flatMap(([names, from, to]) => names.split(" ").map((name) => [name, [from, to]] as const)),
+);
 
 const isMean = /^(?:AVERAGE|MEDIAN)/;
 const maxRowsToCompare = 5_000;
@@ -91,10 +89,11 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
         return formatKind(divided) === "time" ? divided : undefined;
       }
       const format =
-        formatOf(node.args[likeArgument[node.name] ?? -1], formatAt) ??
-        (node.name === "ROUND" ? formatOfRounded(node.args, formatAt) : undefined) ??
-        // As in =IF(B2="Wages",0,D2/11).
-        (node.name === "IF" ? formatOf(node.args[2], formatAt) : undefined);
+        node.args
+          .slice(...(shownArguments.get(node.name) ?? [0, 0]))
+          .map((arg) => formatOf(arg, formatAt))
+          .find((code) => code !== undefined) ??
+        (node.name === "ROUND" ? formatOfRounded(node.args, formatAt) : undefined);
       // The mean of whole numbers is mostly none, and many a mean has no end.
       if (format && isMean.test(node.name))
         return withDecimals(format.replace(/(\.0+)#+$/, "$1"), 2);

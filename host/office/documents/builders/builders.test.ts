@@ -693,19 +693,22 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     ]);
   });
 
-  test("a tax that some entries don't have is an amount in each of them, and in total", () => {
-    const formula = (row: number) => `=IF(A${row}="Wages",0,ROUND(B${row}/11,2))`;
-    const rows = [
-      ["Wages", 2450.5, formula(2)],
-      ["Sales", 1100, formula(3)],
-    ];
-    const sheet = { headers: ["Kind", "Amount", "GST"], rows, totals: ["GST"] };
-    const [built] = buildXlsxFromToolInput({ sheets: [sheet] }).worksheets;
-    const formats = built!.rows.slice(1).map(({ cells }) => cells[2]?.style);
-    expect(formats.map((style) => typeof style === "object" && style.numFmt)).toEqual(
-      formats.map(() => "#,##0.00"),
-    );
-  });
+  test.each(['=IF(A2="Wages",0,ROUND(B2/11,2))', "=MAX(0,B2-2000)"])(
+    "where %j may be none, it is an amount in each entry, and in total",
+    (first) => {
+      const formula = (row: number) => first.replace(/(?<=[AB])2/g, String(row));
+      const rows = [
+        ["Wages", 2450.5, formula(2)],
+        ["Sales", 1100, formula(3)],
+      ];
+      const sheet = { headers: ["Kind", "Amount", "GST"], rows, totals: ["GST"] };
+      const [built] = buildXlsxFromToolInput({ sheets: [sheet] }).worksheets;
+      const formats = built!.rows.slice(1).map(({ cells }) => cells[2]?.style);
+      expect(formats.map((style) => typeof style === "object" && style.numFmt)).toEqual(
+        formats.map(() => "#,##0.00"),
+      );
+    },
+  );
 
   test("what stands under the rate of a tax is an amount", () => {
     const headers = ["Item", "Net", "VAT 20%"];
