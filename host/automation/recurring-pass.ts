@@ -1,10 +1,21 @@
+import { uptime } from "node:os";
 import type { createLogger } from "#host/base/logging.ts";
 
 /**
  * A machine that has just started or woken up has no network yet. A run would fail for nothing then,
  * and one that is due daily would be lost for the day.
  */
-export const networkStartMs = 60_000;
+const networkStartMs = 60_000;
+
+/** Begins at once, unless the machine has just started. */
+export function beginWithNetwork(
+  work: () => void,
+  upMs = uptime() * 1000,
+): NodeJS.Timeout | undefined {
+  if (upMs < networkStartMs) return setTimeout(work, networkStartMs);
+  work();
+  return undefined;
+}
 
 /** Work that a timer repeats. No pass starts while one runs: it would find the same things due. */
 export class RecurringPass {

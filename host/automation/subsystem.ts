@@ -1,4 +1,3 @@
-import { uptime } from "node:os";
 import { mcpServerEvents } from "#host/agent/mcp/server-rows.ts";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
@@ -9,7 +8,7 @@ import { recoverInProgressMissions, stopMissionRunners } from "./missions/runner
 import { releaseCardsOf } from "./planner/cards.ts";
 import { registerPlannerHandlers } from "./planner/handlers.ts";
 import { registerSquadHandlers } from "./squads/handlers.ts";
-import { networkStartMs } from "./recurring-pass.ts";
+import { beginWithNetwork } from "./recurring-pass.ts";
 import { createPlanningScheduler, planningIntervalMs } from "./squads/planning.ts";
 import { registerTaskHandlers } from "./tasks/handlers.ts";
 import { releaseTasksOf, releaseTasksOfServer } from "./tasks/records.ts";
@@ -25,6 +24,7 @@ export function createAutomationSubsystem(): Subsystem & {
 } {
   const tasks = createTaskScheduler();
   const planning = createPlanningScheduler();
+  let beginning: NodeJS.Timeout | undefined;
   return {
     tools: [...taskTools, ...plannerTools],
     backgroundWork: {
@@ -51,13 +51,16 @@ export function createAutomationSubsystem(): Subsystem & {
       ensureDefaultChatProject();
     },
     resumeWork() {
-      recoverInProgressMissions();
       tasks.start(schedulerIntervalMs);
       planning.start(planningIntervalMs);
-      if (uptime() * 1000 > networkStartMs) void tasks.run();
+      beginning = beginWithNetwork(() => {
+        recoverInProgressMissions();
+        void tasks.run();
+      });
     },
     dispose: () => void mcpServerEvents.off("deleted", releaseTasksOfServer),
     cleanupSteps: [
+      { name: "delayed-work", run: () => clearTimeout(beginning) },
       { name: "mission-runners", run: () => stopMissionRunners("all") },
       { name: "task-scheduler", run: () => tasks.stop() },
       { name: "planning-scheduler", run: () => planning.stop() },
