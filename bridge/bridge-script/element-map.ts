@@ -34,8 +34,11 @@ export function namesOfClosedFrames(): string[] {
     ...root.querySelectorAll<HTMLIFrameElement>("iframe, frame"),
   ]);
   const closed = frames.filter((frame) => !contentOf(frame) && frame.checkVisibility());
-  return [...new Set(closed.map(({ src }) => URL.parse(src)?.host || "a closed frame"))];
+  return [...new Set(closed.map(nameOfFrame))];
 }
+
+export const nameOfFrame = (frame: Element): string =>
+  URL.parse((frame as HTMLIFrameElement).src)?.host || "a closed frame";
 
 export function findMappedElement(index: number): HTMLElement | undefined {
   return reachableRoots()

@@ -6,6 +6,7 @@ import {
   filledFields,
   findMappedElement,
   labelOfMapped,
+  nameOfFrame,
   namesOfClosedFrames,
   placeOfFrame,
   reachableRoots,
@@ -243,8 +244,11 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index, { isText, isMove, isEnter, saved, searchForm }) {
+  describePress(index, { isOwn, isText, isMove, isEnter, saved, searchForm }) {
     const element = index === null ? findFocus() : requireElement(index);
+    // Else the focus would be an element in it.
+    const closedFrame = element && "contentWindow" in element ? nameOfFrame(element) : "";
+    if (isOwn && !closedFrame) return null;
     if (isEnter || (index !== null && element?.matches(sendsForm))) {
       const opens = addressOfSearch(element, searchForm);
       if (opens && /^https?:/.test(opens)) return { opens };
@@ -263,7 +267,7 @@ const actions: PageActions = {
       // Without a focus it is the whole page.
       element:
         element && element !== document.body
-          ? `${element.localName} ${labelOfMapped(element)}`
+          ? [element.localName, labelOfMapped(element), closedFrame].filter(Boolean).join(" ")
           : "",
       fields: filledFields(),
     };

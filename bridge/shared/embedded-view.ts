@@ -107,11 +107,18 @@ export interface PageActions {
    * What a click on an element opens or could send, or a key where the focus is; null for nothing, as
    * for a text that is only written into a field. Pages may save at once what is changed in a field that `saved` selects.
    * A move is a key that neither presses nor writes, but may choose something else. A search opens the page that a
-   * form of `searchForm` asks for.
+   * form of `searchForm` asks for. Of a page that is the model's own, only the frames of other sites count.
    */
   describePress(
     index: number | null,
-    how: { isText: boolean; isMove: boolean; isEnter: boolean; saved: string; searchForm: string },
+    how: {
+      isOwn: boolean;
+      isText: boolean;
+      isMove: boolean;
+      isEnter: boolean;
+      saved: string;
+      searchForm: string;
+    },
   ): { page: string; element: string; fields: string[] } | { opens: string } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;

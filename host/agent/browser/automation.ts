@@ -474,8 +474,12 @@ const getForm = "form:is([method=get i], [action]:not([method], [action^='javasc
 const searchField =
   "[type=search], :is(textarea, input:not([type]), [type=text]):is([name=q], [name=query], [name=search], [name=s])";
 
+/** Whoever writes to somebody also says who he is, and his "query" may have several lines. */
+const letterForm =
+  ":has([type=password], [type=email], [type=tel]), :has(textarea):has([type=text], input:not([type]))";
+
 /** One that leads to no other page waits for a script. One that orders something has other fields. */
-const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has(${searchField})):not(:has([type=password], [type=email]))`;
+const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has(${searchField})):not(${letterForm})`;
 
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
@@ -500,8 +504,10 @@ async function describePress(
   }: { name: string; args: OperationArgs; call: ToolCall; mayFill: boolean },
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
-  if (address && mayTryOut(address, call)) return null;
   const dialog = page.openDialog();
+  // In its app there may be a frame of another site, as for bookings, and keys reach what has the focus there.
+  const isOwn = address !== null && mayTryOut(address, call);
+  if (isOwn && (dialog || name !== "send_keys")) return null;
   // An alert leaves no choice.
   if (dialog?.type === "alert") return null;
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
@@ -514,7 +520,7 @@ async function describePress(
   const sent = isText || name === "input_text" ? sentByWriting : sentByChange;
   const saved = mayFill ? `:is(${changed}):is(${sent})` : changed;
   const isEnter = name === "send_keys" && /^\s*(enter|return)\s*$/i.test(asText(args.keys));
-  const how = { isText, isMove, isEnter, saved, searchForm };
+  const how = { isOwn, isText, isMove, isEnter, saved, searchForm };
   const target = await page.act("describePress", index, how);
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" || isEnter ? target : null;
@@ -532,7 +538,14 @@ async function askBeforeForms(
 ): Promise<() => Promise<void> | undefined> {
   let answer: Promise<void> | undefined;
   const index = actsOnElement.has(name) ? Number(args.index) : null;
-  const any = { isText: false, isMove: false, isEnter: false, saved: "*", searchForm: ":not(*)" };
+  const any = {
+    isOwn: false,
+    isText: false,
+    isMove: false,
+    isEnter: false,
+    saved: "*",
+    searchForm: ":not(*)",
+  };
   // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
   const changed = ask && !page.openDialog() && (await page.act("describePress", index, any));
   const mayPost = async (sendsTo: string) => {

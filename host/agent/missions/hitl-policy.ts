@@ -46,16 +46,23 @@ export type HitlActionCategory = (typeof rules)[number]["category"];
 
 /** Every category that a call falls under, in the order of the rules. */
 function classifyHitlAction(toolName: string, args: unknown): HitlActionCategory[] {
-  const name = toolName.toLowerCase();
+  const names = [toolName, inWords(toolName)].map((name) => name.toLowerCase());
   // A shell drops quotes and joins continued lines.
   const text = [wordsOf(args), ...commandLinesOf(args)]
     .join("\n")
     .replace(/["']|\\\n/g, "")
     .toLowerCase();
   return rules
-    .filter((rule) => rule.name.test(name) || rule.args(text))
+    .filter((rule) => names.some((name) => rule.name.test(name)) || rule.args(text))
     .map(({ category }) => category);
 }
+
+/**
+ * Servers name a tool pay_invoice, pay-invoice or payInvoice. Their own name, which stands before it, is one word,
+ * as that of a bank may begin with "Pay".
+ */
+const inWords = (toolName: string): string =>
+  (toolName.split("__").at(-1) ?? "").replaceAll(/(?<=[a-z\d])(?=[A-Z])|[-.]/g, "_");
 
 /** The category under which a policy holds a call. One that is let through hides no other. */
 export function evaluateHitlPolicy(

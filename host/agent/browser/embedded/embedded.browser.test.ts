@@ -618,7 +618,8 @@ describe("the agent's tool", () => {
     const { turn } = startWorkerTurn([]);
     const html = `<form action="search"><input type="search" name="q" value="tea"><button>Search</button>
       <select name="action"><option value="">None<option>trash</select>
-      <input type="checkbox" name="post" checked><input type="checkbox" name="post"></form>`;
+      <input type="checkbox" name="post" checked><input type="checkbox" name="post"></form>
+      <form action="ask"><input name="name"><textarea name="query">My money, please</textarea><button>Send</button></form>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*list/, () => new Response(html, { headers }), { times: 3 });
     const open = async () => {
@@ -633,6 +634,7 @@ describe("the agent's tool", () => {
     await turn.run("click_element", { index: 4 });
     expect(await search()).toContain("BLOCKED");
     await open();
+    expect(await turn.run("click_element", { index: 7 })).toContain("BLOCKED");
     expect(await search()).toContain("search?q=tea&action=&post=on");
     turn.window.destroy();
   });
@@ -705,7 +707,8 @@ describe("the agent's tool", () => {
     const forms = ["saved", site("mailbox")].map(
       (action) => `<form method="post" action="${action}"><button>Send</button></form>`,
     );
-    const preview = await serveText(`<!doctype html>${forms.join("")}`);
+    const shop = `<iframe src="${site("popup")}"></iframe>`;
+    const preview = await serveText(`<!doctype html>${forms.join("")}${shop}`);
     runningApps.set(app.id, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
     await turn.run("go_to_url", { url: preview });
     await turn.run("read_page");
@@ -717,6 +720,9 @@ describe("the agent's tool", () => {
     expect(asked).toEqual([
       expect.stringMatching(/"element":"button Send".*"sendsTo":".*mailbox"/),
     ]);
+    expect(await turn.run("send_keys", { keys: "Tab" })).toContain("sent");
+    expect(await turn.run("send_keys", { keys: "Enter" })).toContain("BLOCKED");
+    expect(asked[1]).toContain(`"element":"iframe ${new URL(site()).host}"`);
     turn.window.destroy();
   });
 
