@@ -361,7 +361,8 @@ export class BrowserAutomation {
         "The page has changed while the user was asked, so nothing was done. Read it again.",
       );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
-    const ask = sent ? undefined : beforeSubmission;
+    // A link may lead to a place in the same page, whose scripts send something then.
+    const ask = sent && !("opens" in sent) ? undefined : beforeSubmission;
     const findAnswer =
       (maySend || noticedByPage.test(name)) &&
       (await askBeforeForms(currentPage.get(), { name, args, call }, ask));

@@ -180,6 +180,23 @@ test("whoever opens another page lets it send its form, as a sign-in does", asyn
   await expect.poll(sent).toBe(1);
 });
 
+test("what a page sends as it is left ends with it, and a link into the same page leaves none", async () => {
+  const sent = () => server.requests.filter(({ path }) => path === "/page/draft").length;
+  const form = `document.body.innerHTML = '<iframe name="hidden"></iframe><form method="post" action="draft" target="hidden"></form>'`;
+  const mayPost = vi.fn(async () => false);
+  await load();
+  await view.judgeForms(mayPost);
+  await view.evaluate(`${form}; onbeforeunload = () => document.forms[0].submit()`);
+  await load();
+  expect([mayPost.mock.calls.length, sent()]).toEqual([0, 0]);
+
+  await view.judgeForms(mayPost);
+  await view.evaluate(`${form}; onhashchange = () => document.forms[0].submit()`);
+  await view.load(`${view.url()}#order`);
+  await expect.poll(() => mayPost.mock.calls.length + sent()).toBe(1);
+  expect(sent()).toBe(0);
+});
+
 test("a site's service worker sends no form that is judged", async () => {
   const sent = () => server.requests.filter(({ path }) => path === "/page/vote").length;
   const worker = `onfetch = (event) => event.respondWith(fetch(event.request)); oninstall = () => skipWaiting();

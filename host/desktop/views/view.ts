@@ -55,6 +55,8 @@ export class View implements EmbeddedView {
   readonly #end = new AbortController();
   readonly formRules: FormRules;
   #judgesForms = false;
+  /** To be called with whether the page that was to be left has gone. */
+  #endLeaving: (hasGone: boolean) => void = () => {};
   /** Those with a process of their own, by their ids. */
   readonly #frames = new Map<string, ProtocolSession>();
   #dialog: PageDialog | null = null;
@@ -117,6 +119,7 @@ export class View implements EmbeddedView {
     await this.#prepareToLeave(url);
     const { errorText, isDownload } = await this.#session.send("Page.navigate", { url });
     if (errorText) {
+      this.#endLeaving(false);
       // The browser calls this an aborted load.
       const description = isDownload ? "It is a download, and this browser keeps none" : errorText;
       this.#events.emit("load-failed", { url, description });
@@ -279,10 +282,13 @@ export class View implements EmbeddedView {
       if (frameId === mainFrameId) this.#change({ isLoading: false });
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      if (frameId === mainFrameId) this.#change({ url });
+      if (frameId !== mainFrameId) return;
+      this.#endLeaving(false);
+      this.#change({ url });
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== mainFrameId || frame.url === blankPage) return;
+      this.#endLeaving(true);
       const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
       this.#change({ url, title: "" });
       this.#surface.redraw();
@@ -327,12 +333,23 @@ export class View implements EmbeddedView {
   }
 
   async #prepareToLeave(nextUrl: string, needsCache = false): Promise<void> {
-    // The page that comes may send a form by itself, as sign-ins do that lead on.
-    this.formRules.mayPost = null;
+    this.#holdFormsUntilLeft();
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
     if (this.isLoading()) await this.stopLoading();
     await endIfStuck(this.#session);
     this.#useCache(needsCache || !ownMachine.test(nextUrl));
+  }
+
+  /**
+   * What a page sends as it goes waits, and ends with it. The page that comes may send a form by itself, as sign-ins
+   * do that lead on. An address may also lead to a place in the same page, whose scripts may act then.
+   */
+  #holdFormsUntilLeft(): void {
+    const { mayPost } = this.formRules;
+    if (!mayPost) return;
+    const { promise: hasGone, resolve } = Promise.withResolvers<boolean>();
+    this.#endLeaving = resolve;
+    this.formRules.mayPost = async (url) => (await hasGone) || mayPost(url);
   }
 
   /**

@@ -691,6 +691,13 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     expect(await turn.run("input_text", { index: 0, text: "1" })).toContain("BLOCKED");
 
+    const places = `<a href="places#buy">Buy</a> <form method="post" action="sent"></form>
+      <script>onhashchange = () => document.forms[0].submit()</script>`;
+    server.script(/GET .*places/, () => new Response(places, { headers }));
+    await turn.run("go_to_url", { url: site("places") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain("BLOCKED");
+
     const booking = `<form method="post" action="sent" id="cancel"></form>
       <script>confirm("Keep your booking?") || cancel.submit()</script>`;
     server.script(/GET .*booking/, () => new Response(booking, { headers }));
