@@ -233,6 +233,8 @@ export async function writeProjectFile(
   return { ...entry, newEncoding };
 }
 
+export type ChangeOptions = Pick<WriteOptions, "onWritten"> & { found: Stats | null };
+
 /**
  * Runs a change that reads a file and writes it anew with what it is given here. It begins again when another program
  * has saved the file in between, or that would be lost.
@@ -240,7 +242,7 @@ export async function writeProjectFile(
 export async function changeProjectFile<T>(
   folder: string,
   path: string,
-  change: (options: { found: Stats | null }) => Promise<T>,
+  change: (options: ChangeOptions) => Promise<T>,
 ): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     const found = statSync(resolve(folder, path), { throwIfNoEntry: false }) ?? null;

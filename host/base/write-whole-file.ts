@@ -19,6 +19,8 @@ export interface WriteOptions {
    * `SavedMeanwhile` is thrown. To wait for the disk takes long enough for that.
    */
   found?: Stats | null | undefined;
+  /** Receives what is in the file now. The next moment, another program may have saved something else. */
+  onWritten?: ((content: Content) => void) | undefined;
 }
 
 export class SavedMeanwhile extends VelkrinStudioError {
@@ -62,12 +64,13 @@ function assertAsFound(path: string, found: Stats | null): void {
 export async function writeWholeFile(
   path: string,
   content: Content,
-  { flushNew = true, mode, keepEncoding = false, found }: WriteOptions = {},
+  options: WriteOptions = {},
 ): Promise<string | undefined> {
+  const { flushNew = true, mode, keepEncoding = false, found, onWritten } = options;
   const previous = statSync(path, { throwIfNoEntry: false });
   if (!previous && !flushNew && content.length <= smallBytes) {
     await pauseWhenBusy();
-    writeWholeFileSync(path, content, { flushNew, mode, keepEncoding, found });
+    writeWholeFileSync(path, content, options);
     return undefined;
   }
   const temporary = temporaryBeside(path);
@@ -84,6 +87,7 @@ export async function writeWholeFile(
         assertAsFound(path, found);
         renamePathSync(temporary, path, { patienceMs: 0 });
       });
+    onWritten?.(encoded);
     return replaced && encoded instanceof Uint8Array
       ? describeNewEncoding(replaced, encoded)
       : undefined;
@@ -97,7 +101,7 @@ export async function writeWholeFile(
 export function writeWholeFileSync(
   path: string,
   content: Content,
-  { flushNew = true, mode, keepEncoding = false, found }: WriteOptions = {},
+  { flushNew = true, mode, keepEncoding = false, found, onWritten }: WriteOptions = {},
 ): void {
   const temporary = temporaryBeside(path);
   try {
@@ -109,6 +113,7 @@ export function writeWholeFileSync(
     if (previous && mode === undefined) chmodSync(temporary, previous.mode);
     if (found !== undefined) assertAsFound(path, found);
     renamePathSync(temporary, path);
+    onWritten?.(encoded);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -65,31 +65,35 @@ const lines = (...some: string[]) => some.map((line) => `${line}\n`).join("");
 const text = lines("one", "two", "three", "four", "five");
 const [search, replace] = ["five", "FIVE"];
 
-/** Saves once a new text is on the disk, and is about to take the place of the old one. */
-function saveBeforeWrite(app: TestApp, save: Mock<() => void>): void {
+/** Saves once a new text is on the disk, and is about to take the place of the old one; and once it has done so. */
+function saveBeforeWrite(app: TestApp, save: Mock<() => void>, saveAfter?: () => void): void {
   const isWritten = () => readdirSync(app.folder).some((name) => name.endsWith(".tmp"));
+  const isThere = () => readFileSync(join(app.folder, "a.md"), "utf8").includes(replace);
   vi.mocked(whenReleased).mockImplementation(async (attempt) => {
     if (save.mock.calls.length === 0 && isWritten()) save();
-    return attempt();
+    const wasThere = isThere();
+    const end = await attempt();
+    if (!wasThere && isThere()) saveAfter?.();
+    return end;
   });
   onTestFinished(() => void vi.mocked(whenReleased).mockReset());
 }
 
 test.each<[what: string, mode: "build" | "local-agent", replies: ModelReply[]]>([
   [
-    "writes",
+    "writes a file",
     "build",
     [`<velkrin-studio-write path="a.md">\n${text.replace(search, replace)}</velkrin-studio-write>`],
   ],
   [
-    "edits",
+    "edits a file",
     "build",
     [
       `<velkrin-studio-search-replace path="a.md">\n<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE\n</velkrin-studio-search-replace>`,
     ],
   ],
   [
-    "writes",
+    "writes a file",
     "local-agent",
     [
       { tools: { read_file: { file_path: "a.md" } } },
@@ -98,23 +102,29 @@ test.each<[what: string, mode: "build" | "local-agent", replies: ModelReply[]]>(
     ],
   ],
   [
-    "edits",
+    "edits a file",
     "local-agent",
     [{ tools: { search_replace: { file_path: "a.md", search, replace } } }, "Done."],
   ],
-])("a save by another program while an answer %s the file (%s)", async (_, mode, replies) => {
-  writeSettings({ autoApproveChanges: true });
-  const app = host.addApp({ "a.md": text });
-  const chat = await TestChat.open(host.window, host.addChat(app.id));
-  model.reply(...replies);
-  const save = vi.fn(() => app.write({ "a.md": text.replace("one", "mine") }));
-  saveBeforeWrite(app, save);
-  await chat.send("Change it", { requestedChatMode: mode });
-  expect(save).toHaveBeenCalledOnce();
-  expect(readFileSync(join(app.folder, "a.md"), "utf8")).toBe(
-    lines("mine", "two", "three", "four", "FIVE"),
-  );
-});
+])(
+  "an undo leaves what another program saves while an answer %s (%s)",
+  async (_, mode, replies) => {
+    writeSettings({ autoApproveChanges: true });
+    const app = host.addApp({ "a.md": text });
+    const read = () => readFileSync(join(app.folder, "a.md"), "utf8");
+    const chat = await TestChat.open(host.window, host.addChat(app.id));
+    const preview = await openPreview(host.window, app.id);
+    model.reply(...replies);
+    const save = vi.fn(() => app.write({ "a.md": text.replace("one", "mine") }));
+    saveBeforeWrite(app, save);
+    await chat.send("Change it", { requestedChatMode: mode });
+    expect(save).toHaveBeenCalledOnce();
+    expect(read()).toBe(lines("mine", "two", "three", "four", "FIVE"));
+    const messageId = (await chat.load()).messages.at(-1)!.id;
+    await preview.run({ type: "UNDO", messageId, chatId: chat.id, overwrite: false });
+    expect(read()).toBe(lines("mine", "two", "three", "four", "five"));
+  },
+);
 
 test("a save by another program during an undo is merged, and stays after a redo", async () => {
   writeSettings({ autoApproveChanges: true });

@@ -7,6 +7,7 @@ import { basename, dirname, join } from "node:path";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { isGeneratedFile, isMadeAgain } from "#host/base/generated-files.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { type ChangeOptions, changeProjectFile } from "#host/base/project-folder.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -74,6 +75,8 @@ interface Step extends RecordPlace {
   position: Position | null;
   /** Files that somebody else had saved a moment before. */
   fresh?: ReadonlySet<string>;
+  /** By path: the names of texts that `changeRecordedFile` has written. */
+  written?: Map<string, string>;
 }
 
 /** As it is on the disk: the second form once the change is over. */
@@ -187,6 +190,35 @@ export async function recordChange<T>(
 }
 
 /**
+ * As `changeProjectFile`, within `recordChange`: what another program saves in the file just before or after it is
+ * written is no part of the change, and stays after an undo.
+ */
+export async function changeRecordedFile<T>(
+  folder: string,
+  path: string,
+  change: (options: ChangeOptions) => Promise<T>,
+): Promise<T> {
+  const step = enclosing.getStore()?.step;
+  let written: string | Uint8Array | undefined;
+  const onWritten = (content: string | Uint8Array) => (written = content);
+  let isAgain = false;
+  const result = await changeProjectFile(folder, path, async ({ found }) => {
+    if (isAgain && step) {
+      const saved = (await keepEntries(folder, [path], { mustKeepAll: true })).get(path);
+      if (saved) step.before.set(path, saved);
+      else step.before.delete(path);
+    }
+    isAgain = true;
+    return change({ found, onWritten });
+  });
+  if (step && written !== undefined) {
+    step.written ??= new Map();
+    step.written.set(path, await keepBytes(Buffer.from(written), { flush: false }));
+  }
+  return result;
+}
+
+/**
  * Runs a short write of somebody else, who has claimed the files. It may come in the middle of a command:
  * what it changes is not the command's. So the steps of commands end before it, and new ones begin after.
  * Where `findPlaces` tells what it changes, all else that has changed meanwhile is still the command's.
@@ -253,10 +285,14 @@ async function listFresh({ folder, record }: RecordPlace, states: EntryStates) {
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
 async function endStep(step: Omit<Step, "record">) {
-  const { file, folder, places, before, others, withCaches } = step;
+  const { file, folder, places, before, others, withCaches, written } = step;
   const since = Number(basename(file, ".json"));
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
+    for (const [path, id] of written ?? []) {
+      const state = after.get(path) ?? null;
+      if (isFile(state)) after.set(path, { ...state!, id });
+    }
     const found = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     const changes = await separateMoved(step, found);
     if (places[0] === "") {

@@ -1,13 +1,13 @@
-import type { Stats } from "node:fs";
 import { join } from "node:path";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
+import { changeRecordedFile } from "#host/apps/changes/record.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry, findEntrySync } from "#host/base/safe-paths.ts";
 import {
-  changeProjectFile,
+  type ChangeOptions,
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
@@ -239,7 +239,7 @@ async function editFiles(
     await report.attempt("error", `Error applying search-replace to ${path}`, async () => {
       const written = writes.find((write) => write.path === path);
       const { relativePath } = await locateFile(appPath, path);
-      const edit = async (options: { found: Stats | null }) => {
+      const edit = async (options: ChangeOptions) => {
         const problems: string[] = [];
         let content: string | undefined;
         for (const tag of tagsOfFile) {
@@ -251,7 +251,7 @@ async function editFiles(
         const end = isWritten && (await writeProjectFile(appPath, relativePath, content!, options));
         return { problems, content, newEncoding: end ? end.newEncoding : undefined };
       };
-      const { problems, content, newEncoding } = await changeProjectFile(
+      const { problems, content, newEncoding } = await changeRecordedFile(
         appPath,
         relativePath,
         edit,
@@ -318,7 +318,7 @@ async function writeFiles(
   await replaceFiles(appPath, ({ keepFiles, note }) =>
     mapConcurrently(files, writesAtOnce, async ({ relativePath, content }) => {
       const shown = shownTexts[relativePath];
-      const write = async (options: { found: Stats | null }) => {
+      const write = async (options: ChangeOptions) => {
         const texts = shown && (await readPresentTexts(appPath, [relativePath]));
         const present = texts ? texts.get(relativePath) : undefined;
         const isChanged = shown && present && shown !== present;
@@ -332,7 +332,7 @@ async function writeFiles(
         });
         return { isReplaced: merged === null, newEncoding };
       };
-      const { isReplaced, newEncoding } = await changeProjectFile(appPath, relativePath, write);
+      const { isReplaced, newEncoding } = await changeRecordedFile(appPath, relativePath, write);
       if (isReplaced) {
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;
         report.add("warning", message, note());

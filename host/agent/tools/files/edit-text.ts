@@ -1,9 +1,10 @@
 import type { BlockResult } from "#bridge/shared/response-tags/search-replace.ts";
+import { changeRecordedFile } from "#host/apps/changes/record.ts";
 import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeGap } from "#host/chat/applier/omitted-code.ts";
 import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
-import { changeProjectFile, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
 import { findNamesake } from "./namesake.ts";
@@ -20,7 +21,7 @@ export async function editText(
   failure = "Nothing was changed: ",
 ) {
   const { relativePath } = await locateFile(folder, path);
-  return changeProjectFile(folder, relativePath, async (options) => {
+  return changeRecordedFile(folder, relativePath, async (options) => {
     const text = await readProjectText(folder, relativePath);
     if (text === null) {
       const namesake = await findNamesake(folder, relativePath);

@@ -2,9 +2,9 @@ import { join } from "node:path";
 import { z } from "zod";
 import { findApp } from "#host/apps/app-records.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
+import { changeRecordedFile } from "#host/apps/changes/record.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
-import { changeProjectFile } from "#host/base/project-folder.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
@@ -40,7 +40,7 @@ export const writeFileTool = defineTool({
       const { relativePath } = await locateFile(folder, file_path);
       const isBack = await putBackDeleted(call.knownFiles, folder, relativePath);
       const own = { path: relativePath, written: withoutWrapping(content, relativePath) };
-      return changeProjectFile(folder, relativePath, async (options) => {
+      return changeRecordedFile(folder, relativePath, async (options) => {
         const merged = await addUnseenChanges(call.knownFiles, folder, own);
         const written = merged?.text ?? own.written;
         await assertKeepsMission(folder, relativePath, written);
