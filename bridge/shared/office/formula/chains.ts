@@ -3,7 +3,7 @@
 import { cellAddress, type CellPosition } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
 import { changeReferences, hasFigure, isFormula } from "./cell-values.ts";
-import type { Span } from "./moves.ts";
+import { isTotalAt, type Span } from "./moves.ts";
 import {
   findInputs,
   readsCell,
@@ -83,25 +83,6 @@ export const isSame = (cell: SheetCell, other: SheetCell): boolean =>
 /** Whether a cell only repeats another one, as =D8 does. */
 const isReference = (cell: SheetCell) => /^=\$?[A-Z]+\$?\d+$/i.test(formulaIn(cell));
 
-/**
- * Whether another row goes on from the same one as the formula in the row `own` does. As the prices that are compared with
- * the first one, or two tasks that begin after the same third, these are no chain.
- */
-export function sharesBefore(
-  grid: Grid,
-  { row: own, col }: CellPosition,
-  other: number | undefined,
-): boolean {
-  if (other === undefined || other === own) return false;
-  const cell = cellAt(grid, { row: own, col });
-  const compared = cellAt(grid, { row: other, col });
-  const read = isFormula(cell) ? readBefore(formulaIn(cell), own) : undefined;
-  if (!read || !isFormula(compared)) return false;
-  // Closing and opening balances only repeat the last one.
-  const isRepeated = read.cols.includes(col) && isReference(cell);
-  return !isRepeated && isSame(copyEntry(cell, own, other, read.row), compared);
-}
-
 /** The next row, up or down, that has something in one of these columns. */
 export function nextFilled(
   grid: Grid,
@@ -134,12 +115,33 @@ export function sideOfSum(formula: string, row: number): number | undefined {
   return side;
 }
 
+/**
+ * What a cell goes on from, where that is the entry right before or after it, also beyond a total or a heading. The sales of
+ * a day may be compared with those of a week ago.
+ */
+export function findBefore(grid: Grid, { row, col }: CellPosition): RowCells | undefined {
+  const cell = cellAt(grid, { row, col });
+  const read = isFormula(cell) ? readBefore(formulaIn(cell), row) : undefined;
+  if (!read) return undefined;
+  const step = Math.sign(read.row - row);
+  const isEntryAt = (at: number) =>
+    read.cols.some((each) => {
+      const between = cellAt(grid, { row: at, col: each });
+      return (
+        hasFigure(between) && !isReference(between) && !isTotalAt(formulaIn(between), "row", at)
+      );
+    });
+  let at = row + step;
+  while (at !== read.row && !isEntryAt(at)) at += step;
+  return at === read.row ? read : undefined;
+}
+
 /** Which formula of a row goes on from another one in this column, and from which row. */
 function findLink(grid: Grid, { row, col }: CellPosition): { row: number; by: number } | undefined {
   const cell = cellAt(grid, { row, col });
   for (const { col: by, references } of formulasOfRow(grid[row] ?? [])) {
     if (!references.some(({ range }) => range.minCol === col && range.maxCol === col)) continue;
-    const read = readBefore(formulaIn(cellAt(grid, { row, col: by })), row);
+    const read = findBefore(grid, { row, col: by });
     const isOwn = by === col || !isFormula(cell) || columnsRead(formulaIn(cell), row).includes(by);
     if (isOwn && read?.cols.includes(col)) return { row: read.row, by };
   }
@@ -297,14 +299,6 @@ function redirect(
       (reader) =>
         like?.col === reader.col && isSame(copyEntry(like.cell, like.row, row, from), reader.cell),
     );
-    if (isNext && isJoined) {
-      const shared = { row, col: like!.col };
-      const beside = [
-        nextFilled(grid, row, [shared.col], step),
-        nextFilled(grid, like!.row, [shared.col], -step),
-      ];
-      if (beside.some((other) => sharesBefore(grid, shared, other))) return { cells: [], ends: [] };
-    }
     for (const reader of readers)
       if (isNext || repeats(reader)) cells.push({ ...reader, cell: change(reader.cell) });
     if (isNext) return { cells, ends: [] };
@@ -468,7 +462,7 @@ function becomeFirst(
   { row: gone, col }: CellPosition,
   row: number,
 ): Change | undefined {
-  const by = findLink(grid, { row, col })?.by;
+  const by = findLink(before, { row, col })?.by;
   if (by === undefined) return undefined;
   const [cell, former] = [cellAt(grid, { row, col: by }), cellAt(before, { row: first, col: by })];
   if (!secondEntry(before, { row: first, col: by }, Math.sign(row - first))) return undefined;

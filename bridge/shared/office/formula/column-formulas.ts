@@ -11,12 +11,12 @@ import {
   copyEntry,
   copyFirst,
   countsOn,
+  findBefore,
   isBalance,
   isSame,
   nextFilled,
   readBefore,
   secondEntry,
-  sharesBefore,
   sideOfSum,
 } from "./chains.ts";
 import { isTotalAt } from "./moves.ts";
@@ -61,7 +61,7 @@ function formulaLike(
     return { cell: copyFirst(model, beside, row), isSure: true, chain: { side: -step, after } };
   }
   if (!isFormula(model)) return undefined;
-  const read = readBefore(formulaIn(model), beside);
+  const read = findBefore(grid, { row: beside, col });
   // It goes on from this very row already.
   if (read?.row === row) return undefined;
   const isBetween = read !== undefined && (read.row - row) * step < 0;
@@ -77,7 +77,6 @@ function formulaLike(
     const next = nextFilled(grid, row, [col], side);
     return [next, next === undefined ? undefined : nextFilled(grid, next, [col], side)];
   });
-  if (others.some((other) => sharesBefore(grid, { row: beside, col }, other))) return undefined;
   const side = read ? Math.sign(read.row - beside) : sideOfSum(formulaIn(model), beside);
   const isSecond =
     read && secondEntry(grid, { row: read.row, col }, Math.sign(beside - read.row))?.row === beside;
@@ -158,8 +157,8 @@ function findCommon(
       return isFormula(cell) && next && isSame(cell, next) && exceptions.length < 2;
     });
     // A balance goes on from each entry.
-    const formula = common && formulaIn(common);
-    if (formula && !readBefore(formula, row) && !sideOfSum(formula, row)) return common;
+    const isChain = rows.some((at) => findBefore(grid, { row: at, col }));
+    if (common && !isChain && !sideOfSum(formulaIn(common), row)) return common;
   }
   return undefined;
 }
@@ -266,7 +265,7 @@ function hasPlace(grid: Grid, at: CellPosition, own: SheetCell): boolean {
 export function asEntries(
   grid: Grid,
   cells: readonly PlacedCell[],
-  copied: readonly PlacedCell[] = cells,
+  copied: readonly PlacedCell[],
 ): PlacedCell[] {
   const rows = new Set(cells.map(({ row }) => row));
   const around = grid.map((entry, row) => (rows.has(row) ? [] : entry));

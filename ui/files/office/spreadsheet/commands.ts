@@ -34,6 +34,7 @@ import {
   shownText,
   textMark,
 } from "#bridge/shared/office/formula/cell-values.ts";
+import { asEntries } from "#bridge/shared/office/formula/column-formulas.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   type Reference,
@@ -270,7 +271,11 @@ export async function paste(session: Session, areResults = false): Promise<void>
   // The result of a formula looks like the cells that it reads, and those may come with it.
   const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));
   const pasted = hasFormula ? read(placeCells(grid, cells)) : cells;
-  if (cells.length > 0) session.place(pasted, copies.length === pasted.length ? copies : undefined);
+  // A copied receipt goes on from the one before its new place. Whoever pastes over a formula wants another.
+  const isEntry = copies.length === pasted.length && copies.length > 1;
+  const entries = isEntry ? asEntries(grid, pasted, copies) : pasted;
+  const placed = pasted.map((own, at) => (cellAt(grid, own).text === "" ? entries[at]! : own));
+  if (cells.length > 0) session.place(placed);
   if (hasResults) showWarning(phrase("home:files.office.pastedResults"));
 }
 

@@ -589,6 +589,28 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [100, 101, 103, 106, 110],
   ],
   [
+    "a balance that leaves out a receipt is put right by filling it down",
+    [["100"], ["=A1+B2", "1"], ["=A1+B3", "2"], ["=A3+B4", "4"]],
+    (session) => {
+      session.select({ row: 1, col: 0 });
+      session.set({ fillTarget: { minRow: 1, maxRow: 3, minCol: 0, maxCol: 0 } });
+      finishFill(session);
+    },
+    [100, 101, 103, 107],
+  ],
+  [
+    "sales that are compared with those of two weeks ago go on to be so",
+    [
+      ["", "10"],
+      ["", "11"],
+      ["=B3-B1", "13"],
+      ["=B4-B2", "16"],
+      ["=B5-B3", "20"],
+    ],
+    (session) => session.setText({ row: 5, col: 1 }, "25"),
+    [null, null, 3, 5, 7, 9],
+  ],
+  [
     "the entries of a diary keep their dates when one is inserted",
     [
       ["10", "1", "=B1*2"],

@@ -14,11 +14,7 @@ import {
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
 import { constantOf, formatForUser, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import {
-  asEntries,
-  countOn,
-  formulasOfEntry,
-} from "#bridge/shared/office/formula/column-formulas.ts";
+import { countOn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
@@ -389,7 +385,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const formulas = isFigure
       ? [...this.#formulasOfEntry(position), ...countOn(this.grid, this.values, entry)]
       : [];
-    this.#write([entry, ...formulas]);
+    this.place([entry, ...formulas]);
   }
 
   /** Whoever clears an amount to type another one has no new entry: what was empty beside the old one stays so. */
@@ -401,12 +397,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     return wasEmpty(typed) ? formulas : formulas.filter((formula) => !wasEmpty(formula));
   }
 
-  /** Cells that were pasted, filled or replaced. What is typed alone means what it says. */
-  place(cells: readonly PlacedCell[], copied?: readonly PlacedCell[]): void {
-    this.#write(cells.length > 1 ? asEntries(this.grid, cells, copied) : cells);
-  }
-
-  #write(cells: readonly PlacedCell[]): void {
+  place(cells: readonly PlacedCell[]): void {
     const { grid } = this;
     const sheet = this.workbook.indexOf(this.sheet);
     this.updateGrid(
