@@ -299,6 +299,12 @@ function redirect(
       (reader) =>
         like?.col === reader.col && isSame(copyEntry(like.cell, like.row, row, from), reader.cell),
     );
+    const other = isNext && isJoined ? nextFilled(grid, row, [like!.col], step) : undefined;
+    const isShared = (at: CellPosition) =>
+      readBefore(formulaIn(cellAt(grid, at)), at.row)?.row === from;
+    // All are compared with that one, and none goes on from the one before it.
+    if (other !== undefined && isShared({ row: other, col: like!.col }))
+      return { cells: [], ends: [] };
     for (const reader of readers)
       if (isNext || repeats(reader)) cells.push({ ...reader, cell: change(reader.cell) });
     if (isNext) return { cells, ends: [] };

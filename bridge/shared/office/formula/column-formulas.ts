@@ -72,6 +72,8 @@ function formulaLike(
   const isLike = (other: number | undefined) =>
     other !== undefined &&
     other !== beside &&
+    // Prices may all be compared with the first one.
+    (!read || findBefore(grid, { row: other, col }) !== undefined) &&
     isSame(copyEntry(cellAt(grid, { row: other, col }), other, row, before), cell);
   const others = [1, -1].flatMap((side) => {
     const next = nextFilled(grid, row, [col], side);

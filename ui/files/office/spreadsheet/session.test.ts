@@ -611,6 +611,19 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [null, null, 3, 5, 7, 9],
   ],
   [
+    "two prices are still compared with the first one when another is inserted below it",
+    [
+      ["", "10"],
+      ["=B2-B1", "20"],
+      ["=B3-B1", "30"],
+    ],
+    (session) => {
+      insertRow(session, 1, 0);
+      session.setText({ row: 1, col: 1 }, "15");
+    },
+    [null, null, 10, 20],
+  ],
+  [
     "the entries of a diary keep their dates when one is inserted",
     [
       ["10", "1", "=B1*2"],
