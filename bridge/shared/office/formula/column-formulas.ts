@@ -306,7 +306,8 @@ export function countOn(
     const number = cellAt(grid, { row: next, col });
     const from = behind(grid, { row: next, col });
     const isPassed = from !== undefined && (from - row) * step < 0;
-    return isPassed && columnsRead(formulaIn(number), next).length === 0
+    const isNumber = columnsRead(formulaIn(number), next).length === 0;
+    return isPassed && isNumber && !countsOn(grid, { row: next, col })
       ? [{ row: next, col, cell: copyEntry(number, next, next, row) }]
       : [];
   });

@@ -637,6 +637,15 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [10, null, 11, 12],
   ],
   [
+    "a second entry of the same day leaves the later ones as they are",
+    [["10"], ["=A1+1"], ["=A2+1"], ["=A3+1"]],
+    (session) => {
+      insertRow(session, 2, 2);
+      session.setText({ row: 2, col: 0 }, "12");
+    },
+    [10, 11, 12, 12, 13],
+  ],
+  [
     "a sort gives no invoice the number of another",
     [
       ["No.", "Sum"],
