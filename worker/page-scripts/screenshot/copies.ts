@@ -10,6 +10,7 @@ export const fileLink = "data-file-link";
 /** Replaces the way in which the library is about to copy what it would copy wrongly. */
 export function prepareCopy(node: Node): void {
   if (node instanceof SVGSVGElement) copyOnceBy(node, copyDrawing);
+  else if (node instanceof HTMLImageElement && isPhoto(node)) copyOnceBy(node, copyPhoto);
   else if (node instanceof HTMLImageElement && addressOf(node).startsWith("http"))
     copyOnceBy(node, copyImage);
   else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
@@ -67,6 +68,30 @@ function copyImage(image: HTMLImageElement): HTMLImageElement {
       copy.setAttribute("src", embedded);
     },
   });
+}
+
+/** The part of its size at which the page shows an image. */
+function findScale(image: HTMLImageElement): number {
+  if (/none|scale-down/.test(getComputedStyle(image).objectFit)) return 1;
+  const { width, height } = image.getBoundingClientRect();
+  return Math.max(width / image.naturalWidth, height / image.naturalHeight);
+}
+
+const isPhoto = (image: HTMLImageElement) =>
+  image.naturalWidth * image.naturalHeight > 1_000_000 && findScale(image) < 0.5;
+
+/** The page would stand still for a second with each photo that came into its picture as large as a camera takes it. */
+function copyPhoto(photo: HTMLImageElement): HTMLImageElement {
+  const scale = findScale(photo);
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.ceil(photo.naturalWidth * scale);
+  canvas.height = Math.ceil(photo.naturalHeight * scale);
+  const context = canvas.getContext("2d");
+  if (context) context.imageSmoothingQuality = "medium";
+  context?.drawImage(photo, 0, 0, canvas.width, canvas.height);
+  const copy = copyPixels(canvas);
+  // A photo of another site cannot be read here, but perhaps be loaded.
+  return copy.src === emptyImage ? copyImage(photo) : copy;
 }
 
 const emptyImage = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAIBAAA=";

@@ -81,6 +81,26 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
   expect(await page.evaluate("copies.filter(({ autoplay }) => autoplay).length")).toBe(0);
 });
 
+test("a photo is in the picture as the page shows it, and is not loaded again", async () => {
+  await page.evaluate(`(async () => {
+    const photo = new OffscreenCanvas(2000, 1000);
+    const context = photo.getContext("2d");
+    for (const [index, color] of ["red", "lime", "blue", "red"].entries()) {
+      context.fillStyle = color;
+      context.fillRect(500 * index, 0, 500, 1000);
+    }
+    document.body.innerHTML =
+      '<img style="position:absolute;inset:0 auto auto 0;width:100px;height:100px;object-fit:cover">';
+    const [image] = document.images;
+    image.src = URL.createObjectURL(await photo.convertToBlob());
+    await image.decode();
+    URL.revokeObjectURL(image.src);
+  })()`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  expect([pixel(5, 50), pixel(95, 50)]).toEqual(["0,255,0", "0,0,255"]);
+});
+
 test("of a large page the picture copies what it shows, and leaves room for the rest", async () => {
   await page.evaluate(`
     document.body.innerHTML = '<main style="height:60px;overflow:auto;display:flex;flex-direction:column"></main>';
