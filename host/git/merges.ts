@@ -18,7 +18,7 @@ import { noteFilesBefore } from "./half-moves.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
 import { keepingIgnored } from "./keep-ignored.ts";
 import { couldNotSign, makeOwnCommit, tellUnsigned, unsigned } from "./own-commits.ts";
-import { gitLeaveVersion } from "./older-version.ts";
+import { gitLeaveVersion, listDeletedInTheWay } from "./older-version.ts";
 import type { KeepFiles } from "./put-back.ts";
 import {
   assertNothingInTheWay,
@@ -185,6 +185,8 @@ async function planMerge(
   assertNothingInTheWay(
     await tryMove({ path, version: tree }, move, "Failed to prepare the merge"),
   );
+  // What the other side has deleted as well stays away.
+  assertNothingInTheWay(await listDeletedInTheWay(path, tree, "--diff-filter=d"));
   return tree;
 }
 

@@ -1,6 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { gitMerge } from "./merges.ts";
 import { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-version.ts";
 import { gitKeepStrayCommits } from "./refs.ts";
 import { showErrorToasts } from "./test-support/error-toasts.ts";
@@ -213,18 +214,26 @@ test("a list of builds that a start has written blocks nothing, and other edits 
   expect(app.git("show", `HEAD:${policy}`)).toContain("nodeVersion: 22");
 });
 
-test("a switch to another branch brings no deleted file back", async () => {
-  app.commit({ "old.txt": "one", "same.txt": "one" });
-  app.git("switch", "--quiet", "-c", "feature");
-  app.commit({ "old.txt": "two" });
-  rmSync(join(app.path, "old.txt"));
-  await expect(leave()).rejects.toThrow(
-    "Your uncommitted changes in old.txt would be overwritten.",
-  );
-  expect(app.git("status", "--porcelain", "-b")).toBe("## feature\n D old.txt");
-
-  app.git("restore", "old.txt");
+test.each([
+  { name: "switch to", step: () => leave(), refused: ["changed.txt", "own.txt"] },
+  {
+    name: "merge of",
+    step: () => gitMerge({ path: app.path, branch: "main" }),
+    refused: ["changed.txt"],
+  },
+])("a $name another branch brings no deleted file back", async ({ step, refused }) => {
+  app.commit({ "changed.txt": "one", "same.txt": "one" });
+  app.git("branch", "feature");
+  app.commit({ "changed.txt": "two" });
+  app.git("switch", "--quiet", "feature");
+  app.commit({ "own.txt": "one" });
+  for (const file of refused) {
+    rmSync(join(app.path, file));
+    await expect(step()).rejects.toThrow(`changes in ${file} would be overwritten.`);
+    expect(app.git("status", "--porcelain", "-b")).toBe(`## feature\n D ${file}`);
+    app.git("restore", file);
+  }
   rmSync(join(app.path, "same.txt"));
-  await leave();
-  expect(app.git("status", "--porcelain", "-b")).toBe("## main\n D same.txt");
+  await step();
+  expect(app.git("status", "--porcelain")).toBe("D same.txt");
 });

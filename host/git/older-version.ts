@@ -121,12 +121,19 @@ export async function gitLeaveVersion({
   await moveDespiteSaves(() => tryCheckout(path, ref), keep);
 }
 
-/** Git would bring these files back without a word, where it refuses to replace edited ones. */
-async function listDeletedInTheWay(path: string, ref: string): Promise<string[]> {
+/**
+ * Git would bring these files back without a word, now or on the way back, where it refuses to replace edited ones.
+ * `filter` is an option of `git diff-tree`.
+ */
+export async function listDeletedInTheWay(
+  path: string,
+  ref: string,
+  ...filter: string[]
+): Promise<string[]> {
   const { stdout } = await runGit(["ls-files", "--deleted", "-z"], path);
   const deleted = new Set(stdout.split("\0").filter(Boolean));
   if (deleted.size === 0) return [];
-  const compare = ["diff-tree", "-r", "-z", "--name-only", "--diff-filter=d", "HEAD", safeRef(ref)];
+  const compare = ["diff-tree", "-r", "-z", "--name-only", ...filter, "HEAD", safeRef(ref)];
   const replaced = (await runGit([...compare, "--"], path)).stdout.split("\0");
   return replaced.filter((file) => deleted.has(file));
 }
