@@ -541,6 +541,22 @@ test("an entry below the opening balance has its own, and the total counts it", 
   expect(values).toEqual([100, 102, 107, 112, 12]);
 });
 
+test("what some entries have, such as a discount, a new one gets only where the model asks for it", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const rows = [2, 3, 4, 5].map((row) => {
+    const discount = row % 2 ? { formula: `A${row}/10` } : null;
+    return [100, discount, { formula: `A${row}-B${row}` }];
+  });
+  workbook.addWorksheet("Prices").addRows([["Price", "Discount", "Net"], ...rows]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const netOf = (cells: (number | null)[]) =>
+    changeWorkbook(original, [{ after_row: 5, cells }])
+      .tree.worksheets[0]!.rows.at(-1)
+      ?.cells.at(-1);
+  expect(netOf([200])).toMatchObject({ formula: "A6-B6", value: 200 });
+  expect(netOf([200, null])).toMatchObject({ formula: "A6-B6", value: 180 });
+});
+
 test("the closing balance counts a new last row, and the model learns which cells do not", async () => {
   const workbook = new ExcelJS.Workbook();
   const formulas = ["B1", "C1+B2", "C2+B3"].map((formula, row) => ["", row, { formula }]);

@@ -2,11 +2,9 @@
 import {
   type CellPosition,
   cellAddress,
-  isInRange,
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { constantOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { columnsRead } from "#bridge/shared/office/formula/chains.ts";
+import { constantOf, hasFigure, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { continueColumn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -45,7 +43,6 @@ import {
 } from "#bridge/shared/letter-forms.ts";
 import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
 import { showDecimals } from "#bridge/shared/office/sheets/show-decimals.ts";
-import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { refuseUnclearNumber } from "#bridge/shared/office/typed-columns.ts";
 import { labelsOf, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -411,7 +408,10 @@ interface NewRow {
   totals: ReadonlySet<string>;
 }
 
-/** A cell that is left out goes on with the formula above it, or below a header with the one that stood there. */
+/**
+ * A null goes on with the formula above it, or below a header with the one that stood there. What is left out at the end is
+ * as if a user had written the row.
+ */
 function insertRow(
   computed: ComputedWorkbook,
   index: number,
@@ -433,18 +433,12 @@ function insertRow(
     return isOnlyResult(formula) && isTotalAt(formula, "row", row);
   });
   const joins = isTotal ? "none" : isFirst ? undefined : "before";
-  const model = isFirst ? row : above;
-  const start = cells.findIndex((value) => value !== null);
-  const list = regionAround(sheet.grid, { row: model, col: Math.max(0, start) });
   const isAtEnd = isBlankFrom(sheet.grid, row);
   const move = { axis: "row", at: row, count: 1, joins, isAtEnd } as const;
   const moved = moveWorkbook(computed, index, move, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
-  const entry = cells.flatMap((value, col) => (value === null ? [] : [col]));
-  // The name of a month alone has no balance.
-  const isHeading = cells.length === 1 && given[0]?.text !== "" && !isFormulaText(given[0]!.text);
   const placed = (grid[row] ?? []).flatMap((inserted, col): PlacedCell[] => {
     const cell = inCurrency(inserted, currencies, sheet.grid, col);
     const at = { row, col };
@@ -461,17 +455,18 @@ function insertRow(
     if (value !== null) return [{ ...at, cell: write(value) }];
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
-    // Behind an empty column, a null asks for the formula above. One that reads this entry belongs to it anyway.
-    const formula = cellAt(sheet.grid, { row: model, col }).text;
-    const isOfEntry =
-      col in cells ||
-      (!isHeading && isInRange(list, { row: model, col })) ||
-      columnsRead(formula, model).some((each) => entry.includes(each));
-    const next = isOfEntry && continueColumn(grid, at, isFirst ? row + 1 : above);
-    if (next) entry.push(col);
+    const next = col in cells && continueColumn(grid, at, isFirst ? row + 1 : above);
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
-  const filled = place(moved, index, placed);
+  const [texts = [], figures = []] = [false, true].map((isFigure) =>
+    placed.filter(({ cell }) => hasFigure(cell) === isFigure),
+  );
+  const before = placeCells(grid, texts);
+  const typed = figures.length > 0 ? figures : texts;
+  const formulas = (isTotal ? [] : typed)
+    .flatMap((one) => formulasOfEntry(before, one))
+    .filter(({ col }) => !(col in cells));
+  const filled = place(moved, index, [...formulas, ...placed]);
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
   return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };
 }
