@@ -50,10 +50,12 @@ export async function passMissionGate(
   if (!missionSlug) return {};
   const projectFolder = () => folderOfApp(appId);
   const policy = missionHitlPolicy(projectFolder(), missionSlug);
-  const args = joinCommandLine(call.input);
+  // Not as one line: there, a script and what it quotes would all be one value.
+  const input = restoreInput(call.input);
   for (const toolName of call.names) {
-    const category = evaluateHitlPolicy(toolName, args, policy);
+    const category = evaluateHitlPolicy(toolName, input, policy);
     if (!category) continue;
+    const args = joinCommandLine(call.input);
     const command = `${toolName}(${JSON.stringify(args ?? {})})`;
     const isWhole = command.length <= longestShownCall;
     const answered = new AbortController();

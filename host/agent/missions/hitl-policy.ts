@@ -6,6 +6,9 @@ const removal = /(?<![\w-])rm(\s[^;&|\n]*)/g;
 /** The same in the shells of Windows, with the rest of its command. */
 const windowsRemoval = /(?<![\w-])(?:rmdir|rd|del|erase|remove-item)([\s/][^]*)/;
 
+/** Also to the end, where a quote is an apostrophe. */
+const quoted = /"(?:[^"\\]+|\\.)*"?|'[^']*'?/gs;
+
 /** Stands for whatever an agent's browser may send: a letter, an order or only a search. */
 export const websiteSubmission = "submit_to_website";
 
@@ -47,10 +50,13 @@ export type HitlActionCategory = (typeof rules)[number]["category"];
 /** Every category that a call falls under, in the order of the rules. */
 function classifyHitlAction(toolName: string, args: unknown): HitlActionCategory[] {
   const names = [toolName, inWords(toolName)].map((name) => name.toLowerCase());
+  const written = [wordsOf(args), ...commandLinesOf(args)].join("\n");
+  // What is quoted may be a command of its own, or a value whose ";" ends none, as where git gets a token.
+  const asValues = written.replaceAll(quoted, (value) => value.replaceAll(/[;&|]/g, " "));
   // A shell drops quotes and joins continued lines.
-  const text = [wordsOf(args), ...commandLinesOf(args)]
+  const text = [...new Set([written, asValues])]
     .join("\n")
-    .replace(/["']|\\\n/g, "")
+    .replaceAll(/["']|\\\n/g, "")
     .toLowerCase();
   return rules
     .filter((rule) => names.some((name) => rule.name.test(name)) || rule.args(text))

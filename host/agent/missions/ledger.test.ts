@@ -152,6 +152,8 @@ test.each([
   ["run", "/usr/bin/git -C app --no-pager push", "git_push"],
   ["run", 'git -C "my app" "push"', "git_push"],
   ["run", "git \\\n  push", "git_push"],
+  ["run", 'git -c http.extraheader="basic $(printf x:y | base64)" push', "git_push"],
+  ["run", "git -C 'R&D' status && docker push shop", undefined],
   ["run", "git subtree push --prefix dist origin gh-pages", "git_push"],
   ["run", "git stash push -m later", undefined],
   ["run", "git -C app status; echo push", undefined],
@@ -186,6 +188,11 @@ test.each([
   { steps: [{ cmd: "git", argv: ["-C", "my app", "push"] }] },
 ])("a push is held however a tool splits it: %j", (input) => {
   expect(evaluateHitlPolicy("run", input)).toBe("git_push");
+});
+
+test("a script that asks git for something may push something else", () => {
+  const input = { command: "sh", args: ["-c", "git -C 'my app' log; docker push shop"] };
+  expect(evaluateHitlPolicy("run", input)).toBeUndefined();
 });
 
 test("a policy holds what it names, also beside something that it lets through", () => {
