@@ -16,7 +16,7 @@ const mostInRow = 10;
 
 type Root = Document | ShadowRoot;
 
-const contentOf = (element: Element) =>
+export const contentOf = (element: Element) =>
   element.matches("iframe, frame") ? (element as HTMLIFrameElement).contentDocument : null;
 
 /** The document, with the frames and shadow trees in it that its scripts can reach. */

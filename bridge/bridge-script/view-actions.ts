@@ -2,6 +2,7 @@
 // What the host does in the page of an embedded view. It is sent along with each call.
 import type { PageActions } from "../shared/embedded-view.ts";
 import {
+  contentOf,
   elementIndexOverlayScript,
   filledFields,
   findMappedElement,
@@ -84,6 +85,17 @@ function addressOfSearch(element: HTMLElement | null, searchForm: string): strin
   for (const [name, value] of new FormData(form, button))
     if (typeof value === "string") url.searchParams.append(name, value);
   return url.href;
+}
+
+/** What a press may reach of another site: its frame, or the page that a form asks for there. */
+function findOtherSite(element: HTMLElement, isFocus: boolean): string | undefined {
+  const parts = isFocus ? [element] : [element, ...element.querySelectorAll("iframe, frame")];
+  const frame = parts.find((part) => "contentWindow" in part && !contentOf(part));
+  if (frame) return nameOfFrame(frame);
+  const { form } = element as HTMLInputElement;
+  if (!form || form.matches("[method=post i]")) return undefined;
+  const action = URL.parse(form.getAttribute("action") ?? "", form.baseURI);
+  return action?.origin === location.origin ? undefined : action?.host;
 }
 
 const withoutText =
@@ -246,9 +258,8 @@ const actions: PageActions = {
   },
   describePress(index, { isOwn, isText, isMove, isEnter, saved, searchForm }) {
     const element = index === null ? findFocus() : requireElement(index);
-    // Else the focus would be an element in it.
-    const closedFrame = element && "contentWindow" in element ? nameOfFrame(element) : "";
-    if (isOwn && !closedFrame) return null;
+    const otherSite = element && findOtherSite(element, index === null);
+    if (isOwn && !otherSite) return null;
     if (isEnter || (index !== null && element?.matches(sendsForm))) {
       const opens = addressOfSearch(element, searchForm);
       if (opens && /^https?:/.test(opens)) return { opens };
@@ -267,7 +278,7 @@ const actions: PageActions = {
       // Without a focus it is the whole page.
       element:
         element && element !== document.body
-          ? [element.localName, labelOfMapped(element), closedFrame].filter(Boolean).join(" ")
+          ? [element.localName, labelOfMapped(element), otherSite].filter(Boolean).join(" ")
           : "",
       fields: filledFields(),
     };

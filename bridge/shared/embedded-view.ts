@@ -107,7 +107,7 @@ export interface PageActions {
    * What a click on an element opens or could send, or a key where the focus is; null for nothing, as
    * for a text that is only written into a field. Pages may save at once what is changed in a field that `saved` selects.
    * A move is a key that neither presses nor writes, but may choose something else. A search opens the page that a
-   * form of `searchForm` asks for. Of a page that is the model's own, only the frames of other sites count.
+   * form of `searchForm` asks for. In a page that is the model's own, only what reaches another site counts.
    */
   describePress(
     index: number | null,

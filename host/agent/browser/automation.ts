@@ -506,9 +506,9 @@ async function describePress(
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
   const dialog = page.openDialog();
-  // In its app there may be a frame of another site, as for bookings, and keys reach what has the focus there.
+  // In its app there may be a frame of another site, as for bookings.
   const isOwn = address !== null && mayTryOut(address, call);
-  if (isOwn && (dialog || name !== "send_keys")) return null;
+  if (isOwn && dialog) return null;
   // An alert leaves no choice.
   if (dialog?.type === "alert") return null;
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };

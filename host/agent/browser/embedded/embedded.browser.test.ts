@@ -714,7 +714,8 @@ describe("the agent's tool", () => {
     const forms = ["saved", site("mailbox")].map(
       (action) => `<form method="post" action="${action}"><button>Send</button></form>`,
     );
-    const shop = `<iframe src="${site("popup")}"></iframe>`;
+    const shop = `<form action="${site("search")}"><button>Subscribe</button></form>
+      <div role="button"><iframe src="${site("popup")}"></iframe></div>`;
     const preview = await serveText(`<!doctype html>${forms.join("")}${shop}`);
     runningApps.set(app.id, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
     await turn.run("go_to_url", { url: preview });
@@ -727,9 +728,12 @@ describe("the agent's tool", () => {
     expect(asked).toEqual([
       expect.stringMatching(/"element":"button Send".*"sendsTo":".*mailbox"/),
     ]);
-    expect(await turn.run("send_keys", { keys: "Tab" })).toContain("sent");
+    for (const _ of ["Subscribe", "the frame"])
+      expect(await turn.run("send_keys", { keys: "Tab" })).toContain("sent");
     expect(await turn.run("send_keys", { keys: "Enter" })).toContain("BLOCKED");
     expect(asked[1]).toContain(`"element":"iframe ${new URL(site()).host}"`);
+    for (const index of [2, 3])
+      expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     turn.window.destroy();
   });
 
