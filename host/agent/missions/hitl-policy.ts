@@ -36,7 +36,8 @@ const rules = [
     category: "destructive_fs",
     flag: "blockDestructiveFs",
     name: /delete_database|drop_table|rm_rf|^delete_file$/,
-    args: (text: string) => removesRecursively(text) || /drop\s+table/.test(text),
+    args: (text: string) =>
+      removesRecursively(text) || /drop\s+(table|schema|database)|truncate\s+table/.test(text),
   },
 ] as const satisfies {
   category: string;

@@ -179,6 +179,7 @@ test.each([
   ["run", "rm -r dist", undefined],
   ["run", "docker run --rm -rf", undefined],
   ["sql", "DROP\nTABLE users", "destructive_fs"],
+  ["run", 'psql -c "DROP SCHEMA public CASCADE"', "destructive_fs"],
 ])("%s with %j is held as %s", (tool, command, category) => {
   expect(evaluateHitlPolicy(tool, { command })).toBe(category);
 });
