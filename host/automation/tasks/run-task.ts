@@ -236,8 +236,10 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
     updateChatRow(chatId, { modelSelection });
     // The user may be asking the worker something there. In the chat's queue the run could not be stopped.
     await waitForChatActorIdle(chatId, { signal });
-    const prompt = composeTaskPrompt(task, {
-      serverNames: listServerNames(task.mcpServerIds ?? []),
+    // Meanwhile, he may have corrected or deleted the task.
+    const present = loadTask(task.id);
+    const prompt = composeTaskPrompt(present, {
+      serverNames: listServerNames(present.mcpServerIds ?? []),
       hasBegun: findLastAnswer(chatId, amongAllTries) !== undefined,
     });
     // The tools of the turn ask for both.

@@ -402,6 +402,29 @@ test("what a run was told to stop goes on in its chat, and a new run begins afte
   expect((await runTask(id, { waitForCompletion: true })).chatId).not.toBe(chatId);
 });
 
+test("a run that had to wait does what its task says by then, and nothing once that is deleted", async () => {
+  const { id } = createTask({ title: "Mail", prompt: "Write to Bob" });
+  model.reply("THIS TASK FAILED: no mail was sent");
+  const { chatId } = await runTask(id);
+  await expect.poll(() => loadTask(id).lastStatus).toBe("failed");
+  const chat = await TestChat.open(host.window, chatId);
+  for (const change of [() => updateTask(id, { prompt: "Write to Carl" }), () => deleteTask(id)]) {
+    const talk = model.stream("The server was down.");
+    const asked = chat.send("Why?");
+    await talk.requested;
+    model.reply("THIS TASK FAILED: no mail was sent");
+    const run = runTask(id, { waitForCompletion: true }).catch(String);
+    change();
+    talk.end();
+    await Promise.all([asked, run]);
+  }
+  const prompts = (await chat.texts()).filter((text) => text.includes("TASK OBJECTIVE"));
+  expect(prompts.map((text) => /Write to \w+/.exec(text)?.[0])).toEqual([
+    "Write to Bob",
+    "Write to Carl",
+  ]);
+});
+
 test("an update changes only what it names", async () => {
   const { id: taskId } = createTask({
     title: "Old",
