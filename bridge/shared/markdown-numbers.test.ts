@@ -7,6 +7,7 @@ test.each([
   ["1. a\n1. b\n1. c", [1, 2, 3]],
   ["1. Pro plan\n2. Team plan", [1, 2]],
   ["1. Mars\n2. Venus\n3. Earth", [1, 2, 3]],
+  ["1. Plan\n1. April budget", [1, 2]],
   ["2. a\n   1. inner\n\n3. b", [2, 3]],
 ])("the items of %j have the numbers %j", (markdown, numbers) => {
   const [list] = fromMarkdown(markdown, { mdastExtensions: [writtenNumbers] }).children;
@@ -18,6 +19,8 @@ test.each([
   ["15. Mai: Abgabe\n3. Juni: Feier", ["15. Mai: Abgabe", "3. Juni: Feier"]],
   ["01. května\n01. června", ["01. května", "01. června"]],
   ["3. Okt. 2027\n4.", ["3. Okt. 2027", "4. "]],
+  ["28. 12. 2027\n29. 12. 2027", ["28. 12. 2027", "29. 12. 2027"]],
+  ["15. Mai\n1. Packen\n2. Fahren\n\n16. Mai\nHeim", ["15. Mai", "list", "16. Mai\nHeim"]],
 ])("the dates of %j are text", (markdown, lines) => {
   const { children } = fromMarkdown(markdown, { mdastExtensions: [writtenNumbers] });
   const texts = children.map((child) =>

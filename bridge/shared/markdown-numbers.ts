@@ -1,6 +1,6 @@
 // Markdown counts all items of a list on from the first one, and takes a line that begins with a day for an item. Of
 // "15. Mai" and "3. Juni", the second would become "16. Juni", and who copies them would have "Mai" and "Juni".
-import type { CompileContext, Extension, fromMarkdown } from "mdast-util-from-markdown";
+import type { Extension, fromMarkdown } from "mdast-util-from-markdown";
 
 interface ItemData {
   hProperties: { value: number };
@@ -9,7 +9,8 @@ interface ItemData {
 }
 
 type Node = ReturnType<typeof fromMarkdown>["children"][number];
-type Item = Extract<Node, { type: "listItem" }>;
+type List = Extract<Node, { type: "list" }>;
+type Item = List["children"][number];
 const dataOf = ({ data }: Item) => data as ItemData | undefined;
 
 /** Returns the number of an item in an ordered list. */
@@ -28,41 +29,83 @@ export const writtenNumbers: Extension = {
     },
     listOrdered(token) {
       const list = this.stack.at(-1);
-      const items = list?.type === "list" ? list.children : [];
-      // Who writes a 1 before each item wants them counted.
-      if (items.length > 1 && items.every((item) => numberOfItem(item) === 1))
-        for (const [at, item] of items.entries()) dataOf(item)!.hProperties.value = at + 1;
       this.exit(token);
-      // The last one may still be streaming.
-      if (items.slice(0, Math.max(1, items.length - 1)).every(startsWithMonth))
-        replaceList(this, items);
+      const parent = this.stack.at(-1)!;
+      if (list?.type !== "list" || !("children" in parent)) return;
+      // As in "28. 12. 2027".
+      const isInDate = parent.type === "listItem" && parent.children.length === 1;
+      const parts = withoutDates(list, isInDate ? startsWithYear : startsWithMonth);
+      for (const part of parts) if (part.type === "list") countOnes(part);
+      parent.children.splice(-1, 1, ...(parts as never[]));
+      // Else its lines would be one.
+      if (parent.type === "listItem" && parts.some(({ type }) => type !== "list"))
+        parent.spread = true;
     },
   },
 };
 
-/** Puts the lines of the last list in its place. */
-function replaceList({ stack }: CompileContext, items: Item[]): void {
-  const parent = stack.at(-1)!;
-  if (!("children" in parent)) return;
-  const lines = items.flatMap((item): Node[] => {
-    const [first, ...others] = item.children;
-    const sign = { type: "text" as const, value: `${dataOf(item)?.sign} ` };
-    return first?.type === "paragraph"
-      ? [{ ...first, children: [sign, ...first.children] }, ...others]
-      : [{ type: "paragraph", children: [sign] }, ...item.children];
-  });
-  parent.children.splice(-1, 1, ...(lines as never[]));
-  // Else its lines would be one.
-  if (parent.type === "listItem") parent.spread = true;
+/** Who writes a 1 before each item wants them counted. */
+function countOnes({ children }: List): void {
+  if (children.length > 1 && children.every((item) => numberOfItem(item) === 1))
+    for (const [at, item] of children.entries()) dataOf(item)!.hProperties.value = at + 1;
 }
+
+/** The list, or the dates of it as text, with what is left between them. */
+function withoutDates(list: List, isDate: (item: Item) => boolean): Node[] {
+  // In "1. Mars", "2. Venus", each counts on from the one before, so that all are dates or none. So it is with ones.
+  const step = list.children.every((item) => numberOfItem(item) === 1) ? 0 : 1;
+  const groups: number[] = [];
+  const counted = new Set<number>();
+  let isDay = false;
+  for (const [at, item] of list.children.entries()) {
+    const before = list.children[at - 1];
+    const countsOn = before && numberOfItem(item) === numberOfItem(before)! + step;
+    groups.push(countsOn ? groups[at - 1]! : at);
+    // While the last line is streaming, its month is not whole.
+    const isOpen: boolean = isDay && item === list.children.at(-1) && mayBecomeMonth(textOf(item));
+    isDay = isDate(item) || isOpen;
+    if (!isDay) counted.add(groups[at]!);
+  }
+  const parts: Node[] = [];
+  let rest: List | undefined;
+  for (const [at, item] of list.children.entries()) {
+    if (!counted.has(groups[at]!)) {
+      parts.push(...linesOf(item));
+      rest = undefined;
+    } else if (rest) rest.children.push(item);
+    else parts.push((rest = { ...list, start: numberOfItem(item) ?? null, children: [item] }));
+  }
+  return parts;
+}
+
+const textOf = ({ children: [child] }: Item): string => {
+  const text = child?.type === "paragraph" ? child.children[0] : undefined;
+  return text?.type === "text" ? text.value : "";
+};
+
+/** With its number as text. */
+function linesOf(item: Item): Node[] {
+  const [first, ...others] = item.children;
+  const sign = { type: "text" as const, value: `${dataOf(item)?.sign} ` };
+  if (first?.type !== "paragraph")
+    return [{ type: "paragraph", children: [sign] }, ...item.children];
+  const [start, ...rest] = first.children;
+  const words =
+    start?.type === "text"
+      ? [{ ...start, value: sign.value + start.value }, ...rest]
+      : [sign, ...first.children];
+  return [{ ...first, children: words }, ...others];
+}
+
+const startsWithYear = (item: Item) => /^\d{4}(?!\d)/.test(textOf(item));
 
 /** Those that write "1. Mai". */
 const languages = "de cs da et fi hr is lv nb sk sl sr sr-Latn".split(" ");
-let months: Set<string> | undefined;
+let months: ReadonlySet<string> | undefined;
 
 /** Short names without a point are words, too: "pro" is December in Czech. */
 const readMonths = () =>
-  new Set(
+  (months ??= new Set(
     languages.flatMap((language) =>
       (["long", "short"] as const).flatMap((month) => {
         const date = new Intl.DateTimeFormat(language, { day: "numeric", month, timeZone: "UTC" });
@@ -72,12 +115,13 @@ const readMonths = () =>
         }).filter((name) => month === "long" || name.endsWith("."));
       }),
     ),
-  );
+  ));
 
-function startsWithMonth({ children: [child] }: Item): boolean {
-  const text = child?.type === "paragraph" ? child.children[0] : undefined;
-  const [name = "", word = ""] =
-    text?.type === "text" ? (/^(\p{L}+)\.?/u.exec(text.value.toLowerCase()) ?? []) : [];
-  months ??= readMonths();
-  return months.has(name) || months.has(word);
+const mayBecomeMonth = (text: string): boolean =>
+  [...readMonths()].some((month) => month.startsWith(text.toLowerCase()));
+
+function startsWithMonth(item: Item): boolean {
+  const text = textOf(item).toLowerCase();
+  const [name = "", word = ""] = /^(\p{L}+)\.?/u.exec(text) ?? [];
+  return readMonths().has(name) || readMonths().has(word) || /^\d{1,2}\. \d{4}(?!\d)/.test(text);
 }

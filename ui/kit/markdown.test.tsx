@@ -33,7 +33,7 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
 
 test("dates below each other keep their days, also when they are copied", async () => {
   await loadMarkdownView();
-  await render(<MarkdownView text={"- Termine\n  1. Mai: Abgabe\n  3. Juni: Feier"} />);
+  await render(<MarkdownView text={"- Termine\n  1. Mai: Abgabe\n\n3. Juni: Feier"} />);
   getSelection()!.selectAllChildren(document.body);
   expect(String(getSelection()).split(/\n+/)).toEqual([
     "Termine",

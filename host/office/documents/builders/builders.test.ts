@@ -122,7 +122,7 @@ describe("documents", () => {
     expect(lines).toEqual(markdown.split(/\n+/));
     // Where one is deleted, those below it keep their days as well.
     const days = "25. Dezember: Anreise\n26. Dezember: Tour";
-    expect(texts(blocksOf({ markdown: days }))).toBe("25. |Dezember: Anreise|26. |Dezember: Tour");
+    expect(texts(blocksOf({ markdown: days }))).toBe(days.replace("\n", "|"));
   });
 
   test("a star that a price has begins its note, and no list", () => {

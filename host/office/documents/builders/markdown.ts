@@ -65,7 +65,6 @@ const withPlainSigns = (text: string) =>
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
 
-const itemNumber = (line = "") => Number(/^\s*(\d+)\.\s/.exec(line)?.[1]);
 export const isDate = (line: string) =>
   /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
 
@@ -87,23 +86,12 @@ function isNote(lines: string[], at: number): boolean {
   );
 }
 
-/**
- * Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all
- * the same. "28. Dezember 2026" is the date of a letter, and no list that begins with item 28.
- */
+/** Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all the same. */
 function repairMarkdown(markdown: string): string {
   let isCode = false;
   const lines = markdown.split(/\r?\n/);
-  const isCounted = (at: number) =>
-    [
-      lines.slice(0, at).findLast((line) => line.trim()),
-      lines.slice(at + 1).find((line) => line.trim()),
-    ]
-      .map((neighbour) => Math.abs(itemNumber(neighbour) - itemNumber(lines[at])))
-      .some((difference) => difference < 2);
   const repaired = lines.flatMap((line, at) => {
     if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
-    if (!isCode && isDate(line) && !isCounted(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
     if (isCode) return line;
     if (isNote(lines, at)) return line.replace("*", String.raw`\*`);
     if (!isTableLine(line)) return line.replace(signInItem, "$1$2\\");
