@@ -75,8 +75,8 @@ interface Step extends RecordPlace {
   position: Position | null;
   /** Files that somebody else had saved a moment before. */
   fresh?: ReadonlySet<string>;
-  /** By path: the names of texts that `changeRecordedFile` has written. */
-  written?: Map<string, string>;
+  /** By path: what `changeRecordedFile` has written. */
+  written?: Map<string, Uint8Array>;
 }
 
 /** As it is on the disk: the second form once the change is over. */
@@ -211,10 +211,7 @@ export async function changeRecordedFile<T>(
     isAgain = true;
     return change({ found, onWritten });
   });
-  if (step && written !== undefined) {
-    step.written ??= new Map();
-    step.written.set(path, await keepBytes(Buffer.from(written), { flush: false }));
-  }
+  if (step && written !== undefined) (step.written ??= new Map()).set(path, Buffer.from(written));
   return result;
 }
 
@@ -289,9 +286,10 @@ async function endStep(step: Omit<Step, "record">) {
   const since = Number(basename(file, ".json"));
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
-    for (const [path, id] of written ?? []) {
+    for (const [path, content] of written ?? []) {
       const state = after.get(path) ?? null;
-      if (isFile(state)) after.set(path, { ...state!, id });
+      if (!isFile(state) || nameOf(content) === state!.id) continue;
+      after.set(path, { ...state!, id: await keepBytes(content) });
     }
     const found = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     const changes = await separateMoved(step, found);
