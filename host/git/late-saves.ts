@@ -1,6 +1,7 @@
 import { holdFiles, type LostFile } from "#host/base/held-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { changeProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import { readHead } from "./head.ts";
 import { runGit } from "./run.ts";
 
 const log = createLogger("git_utils");
@@ -15,18 +16,30 @@ export async function keepingSaves<T>(
   files: readonly string[],
   step: () => Promise<T>,
 ): Promise<T> {
+  const left = await readHead(path);
   const held = await holdFiles(path, files);
   try {
     return await step();
   } finally {
     try {
-      for (const file of held.takeLost()) await putBack(path, file);
+      for (const file of held.takeLost())
+        if (!(await isInVersion(path, left?.commit, file))) await putBack(path, file);
     } catch (error) {
       log.error("Failed to put back what another program has saved:", error);
     } finally {
       held.release();
     }
   }
+}
+
+/** Some programs save all files, also those that nobody has changed. */
+async function isInVersion(path: string, commit: string | undefined, file: LostFile) {
+  const hash = ["hash-object", "--stdin", `--path=${file.path}`];
+  const [saved, held] = await Promise.all([
+    runGit(hash, path, { stdin: file.content }),
+    runGit(["rev-parse", "--verify", "--quiet", `${commit}:${file.path}`], path),
+  ]);
+  return held.stdout !== "" && held.stdout === saved.stdout;
 }
 
 async function putBack(path: string, { path: file, content }: LostFile): Promise<void> {

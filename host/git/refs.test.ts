@@ -87,7 +87,8 @@ test("what another program saves while git replaces the files takes the place of
   app.commit({ "b.txt": "one", "c.txt": "one" });
   // Git writes a.txt first.
   app.commit({ "a.txt": "other" });
-  app.git("config", "--global", "filter.save.smudge", "printf mine > b.txt; cat");
+  const saves = "printf mine > b.txt; printf one > c.txt";
+  app.git("config", "--global", "filter.save.smudge", `${saves}; cat`);
   await gitCheckout({ path: app.path, ref: "main" });
   expect([app.read("a.txt"), app.read("b.txt"), app.read("c.txt")]).toEqual(["one", "mine", "two"]);
   expect(app.git("status", "--porcelain")).toBe("M b.txt");
