@@ -94,10 +94,9 @@ test("a migration ends with the statements that production still needs", async (
     const isMigrated = !JSON.stringify(await app.rows()).includes("body");
     return isMigrated ? new Response(null, { status: 503 }) : respond(...request);
   });
-  // Without the former column, it is too late for the other one.
   expect(await app.migrate(preview)).toEqual({
     success: true,
-    notes: [expect.stringContaining(fill)],
+    notes: [expect.stringContaining(fill), expect.stringContaining("SELECT length(body)")],
   });
   vi.restoreAllMocks();
   expect((await app.preview()).notes).toEqual([]);
@@ -109,7 +108,7 @@ test("tells of a column that was dropped and added anew, as long as production h
     (await withNotedChanges(["ALTER TABLE notes DROP body", add])).join(";"),
   );
   expect((await app.preview()).notes).toEqual([
-    expect.stringContaining(`SET "body" = 'new'::text`),
+    expect.stringContaining('dropped "body" of "notes" and added it anew'),
   ]);
   await neon.query(app.production.id, "UPDATE notes SET body = 'new'");
   expect((await app.preview()).notes).toEqual([]);

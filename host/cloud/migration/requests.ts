@@ -133,7 +133,7 @@ async function applyMigration(appId: number, migrationId: string) {
   deleteMigrationPlan(migrationId);
   await rememberMigratedTables(databases, plan.schema);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
-  const notes = plan.schema.leftOut.filter(({ isTooLate }) => !isTooLate).map(({ text }) => text);
+  const notes = plan.schema.leftOut.map(({ text }) => text);
   return { success: true, ...(notes.length > 0 && { notes }), ...(await findLaterChanges(plan)) };
 }
 

@@ -83,13 +83,16 @@ async function readEffects(
   const guards: string[] = [];
   for (const { effect } of statements) {
     if (!effect) continue;
-    const row = await queryBeforehand<EffectRow>(client, effect.sql)
-      .catch(() => queryBeforehand<EffectRow>(client, effect.sql, definitions))
-      .catch((error: unknown) => {
-        if (!effect.explainFailure || addsLabels) return undefined;
-        throw new RowsInTheWayError(effect.explainFailure(errorMessage(error)));
-      });
-    const found = row && effect.read(row);
+    const ask = (sql: string) =>
+      queryBeforehand<EffectRow>(client, sql).catch(() =>
+        queryBeforehand<EffectRow>(client, sql, definitions),
+      );
+    const row = await ask(effect.sql).catch((error: unknown) => {
+      if (!effect.explainFailure || addsLabels) return undefined;
+      throw new RowsInTheWayError(effect.explainFailure(errorMessage(error)));
+    });
+    const isDoubtful = effect.doubt !== undefined && (await ask(effect.doubt).catch(() => true));
+    const found = row && effect.read(row, !isDoubtful);
     if (!found) continue;
     effects.push(found);
     // Of a loss that he was told of, the user knows.

@@ -25,7 +25,6 @@ const noChange = {
   keys: [],
   compared: [],
   isGeneral: false,
-  calculates: false,
   counter: null,
   isCounterUsed: false,
   countedColumn: null,
@@ -116,7 +115,6 @@ const notedChangeSchema = z.object({
     keys: z.array(z.string()).default([]),
     compared: z.array(z.string()).default([]),
     isGeneral: z.boolean(),
-    calculates: z.boolean().default(false),
     counter: z.string().nullable().default(null),
     isCounterUsed: z.boolean().default(true),
     /** By the positions of new columns, their first default, and its value unless it differs from row to row. */

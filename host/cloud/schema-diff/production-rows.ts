@@ -2,7 +2,7 @@ import type { Catalog } from "./catalog/read-catalog.ts";
 import { convert, keepsMeaning, neverFits } from "./conversions.ts";
 import type { Column, CompositeType, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
-import type { KnownConversion, NotedChanges } from "./noted-changes.ts";
+import type { NotedChanges } from "./noted-changes.ts";
 import type { Renames } from "./renames.ts";
 import { type EffectQuery, refuseRows, requireType, type RowCheck } from "./statement.ts";
 
@@ -43,11 +43,29 @@ export class ProductionRows {
     const isNew = this.#isNew(table);
     const columns = object.columns.map((id) => {
       const next = this.#next.get(id) as Column;
-      const old = this.#old.get(id);
-      const name = quoteIdentifier(next.name);
       // A default may need what production does not have yet, such as the table's own sequence.
-      if (isNew) return `NULL::${next.type} AS ${name}`;
-      if (old?.kind === "column") return `${this.#valueAfter(old, next)} AS ${name}`;
+      const value = isNew ? `NULL::${next.type}` : this.#valueAfter(next);
+      return `${value} AS ${quoteIdentifier(next.name)}`;
+    });
+    const source = isNew ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
+    return `(SELECT ${columns.join(", ")} FROM ${source})`;
+  }
+
+  /** Returns what a column will hold, or nothing for one of a new table. */
+  textAfter({ table, target }: Column): string | undefined {
+    const next = this.#next.get(idOf({ kind: "column", target })) as Column;
+    const old = this.#old.get(idOf(next));
+    if (!this.#old.has(idOf({ kind: "table", target: table }))) return undefined;
+    const nameOf = (one: Column) => this.columnNow(one);
+    const labels =
+      old && !this.#noted.conversionOf(next, nameOf) ? this.#noted.labelsOf(next) : undefined;
+    const value = labels ? this.relabelled(next, labels, nameOf) : this.#valueAfter(next);
+    return `(${value})::text`;
+  }
+
+  #valueAfter(next: Column): string {
+    const old = this.#old.get(idOf(next));
+    if (old?.kind !== "column") {
       const added = this.#next.get(idOf({ kind: "default", target: next.target }));
       const byDefault = added?.kind === "default" ? added.expression : "NULL";
       const value =
@@ -55,18 +73,13 @@ export class ProductionRows {
         this.calculationOf(next, (one) => this.columnNow(one)) ??
         next.valueBefore ??
         byDefault;
-      return `(${value})::${next.type} AS ${name}`;
-    });
-    const source = isNew ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
-    return `(SELECT ${columns.join(", ")} FROM ${source})`;
-  }
-
-  #valueAfter(old: Column, next: Column): string {
+      return `(${value})::${next.type}`;
+    }
     const column = this.columnNow(old);
     const filler = this.fillerOf(old, next, (one) => this.columnNow(one));
     if (filler) return `coalesce(${column}, ${filler})`;
     if (old.type === next.type) return column;
-    const known = this.#noted.conversionOf(next, (one) => this.columnNow(one))?.value;
+    const known = this.#noted.conversionOf(next, (one) => this.columnNow(one));
     return known
       ? `(${known})::${next.type}`
       : convert(column, old.type, next.type, undefined).value;
@@ -92,8 +105,7 @@ export class ProductionRows {
     nameOf = ({ name }: Column) => quoteIdentifier(name),
   ): string | undefined {
     if (old.isRequired || !next.isRequired || old.type !== next.type) return undefined;
-    const value = this.#noted.replacementOf(next, nameOf);
-    return value && `(${value})::${next.type}`;
+    return this.#noted.replacementOf(next, nameOf);
   }
 
   /** Shows what the empty rows get: development may have meant only some examples of its own. */
@@ -107,6 +119,22 @@ export class ProductionRows {
     return next.valueBefore === null
       ? undefined
       : this.#showFilling(next, next.valueBefore, "true");
+  }
+
+  /** Finds what a column would refuse, since it is too long. To read it as that type would cut it off. */
+  tooLong(next: Column): RowCheck | undefined {
+    const [calculation, conversion] = (["calculationOf", "conversionOf"] as const).map((one) =>
+      this.#noted[one](next, (column) => this.columnNow(column)),
+    );
+    const value = calculation ?? conversion;
+    if (!value || !/^(character|bit).*\(\d+\)$/.test(next.type)) return undefined;
+    return this.find(
+      this.tableNow(next.table),
+      `(${value})::text <> (${value})::${next.type}::text`,
+      value,
+      (count, example) =>
+        `${describeObject(next)} gets values as in development, which are too long in ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Allow longer ones in development.`,
+    );
   }
 
   /** Shows what the rows get in a new column. */
@@ -160,7 +188,7 @@ export class ProductionRows {
     const check = this.find(table, isLost(source), column, (count, example) =>
       neverFits(old.type, next.type)
         ? `${describeObject(next)} is ${next.type} in development and ${old.type} in production, where ${rowsInProduction(count)} would lose the value, since none can be converted. Keep the type in development, or add a new column there for the new values.`
-        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.${isGuess ? " If development has converted its own in another way, convert the column in production like that, and migrate again." : ""}${this.#describePreparation(next)}`,
+        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.${isGuess ? " If development has converted its own in another way, convert the column in production like that, and migrate again." : ""}${this.describeStatements(next.table, next)}`,
     );
     // A value that cannot be converted at all ends the query. What a domain refuses, `misfits` finds.
     const body = `BEGIN RETURN ${isLost("value")};
@@ -172,15 +200,15 @@ export class ProductionRows {
   }
 
   /** Returns how development has converted a column, over the names that production has by then. */
-  knownConversion(next: Column): KnownConversion | undefined {
+  knownConversion(next: Column): string | null | undefined {
     return this.#noted.conversionOf(next, ({ name }) => quoteIdentifier(name));
   }
 
-  /** Development may have made its values fit before it has converted them. */
-  #describePreparation(next: Column): string {
-    const updates = this.#noted.updatesOf(next.table, next);
-    return updates.length > 0
-      ? `\nDevelopment has changed its own values by:\n${updates.join(";\n")}`
+  /** Development may have made its rows, or one column of them, fit before. */
+  describeStatements(table: string, column?: Column): string {
+    const statements = this.#noted.statementsFor(table, column);
+    return statements.length > 0
+      ? `\nDevelopment has changed its own rows as follows. Before you run that in production, check what it would do to the rows there, since this migration may rename or convert what it reads:\n${statements.join(";\n")}`
       : "";
   }
 
@@ -190,17 +218,21 @@ export class ProductionRows {
     if (!known && keepsMeaning(old.type, next.type)) return undefined;
     const column = this.columnNow(old);
     const source = this.relabelled(next, labels, () => column);
-    const value = known?.value ?? convert(source, old.type, next.type, labels).value;
-    const isKnown = known !== undefined && !known.isDoubtful;
+    const value = known ?? convert(source, old.type, next.type, labels).value;
+    const wanted = this.#noted.updatedValueOf(next, (one) => this.columnNow(one));
     return {
-      ...this.#compare(old, next, value, isKnown),
+      ...this.#compare(old, next, value),
+      // Without any, there is always a doubt.
+      doubt: wanted
+        ? `SELECT FROM ${this.tableNow(old.table)} WHERE (${value})::${next.type}::text IS DISTINCT FROM (${wanted})::${next.type}::text LIMIT 1`
+        : "SELECT",
       // Types of the user's own may get another name, and hold no amounts.
       guard: old.type.includes(".")
         ? undefined
         : requireType(this.tableNow(old.table), column, old.type),
-      explainFailure: known?.value
+      explainFailure: known
         ? (reason) =>
-            `Column ${nameOf(next)} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.${this.#describePreparation(next)}`
+            `Column ${nameOf(next)} becomes ${next.type} by ${known}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.${this.describeStatements(next.table, next)}`
         : undefined,
     };
   }
@@ -208,21 +240,23 @@ export class ProductionRows {
   /** Shows how the values of a column change that is calculated otherwise, such as past commissions. */
   recalculationOf(old: Column, next: Column): EffectQuery | undefined {
     const isOther = next.generated !== null && next.generated !== old.generated;
-    return isOther ? this.#compare(old, next, next.generated!, true) : undefined;
+    return isOther ? this.#compare(old, next, next.generated!) : undefined;
   }
 
-  #compare(old: Column, next: Column, value: string, isKnown: boolean): EffectQuery {
+  #compare(old: Column, next: Column, value: string): EffectQuery {
     const object = nameOf(next);
     return {
       // Those that stay as they are written may have another meaning, but say less than any that do not.
-      sql: `SELECT coalesce(min(pair) FILTER (WHERE is_other), min(pair)) AS first, coalesce(max(pair) FILTER (WHERE is_other), max(pair)) AS last
+      sql: `SELECT bool_or(is_other) AS "isOther", coalesce(min(pair) FILTER (WHERE is_other), min(pair)) AS first, coalesce(max(pair) FILTER (WHERE is_other), max(pair)) AS last
         FROM (SELECT ${this.columnNow(old)}::text AS before, (${value})::${next.type}::text AS after FROM ${this.tableNow(old.table)}) AS row,
           LATERAL (SELECT ARRAY[left(before, 200), left(after, 200)] AS pair, before IS DISTINCT FROM after AS is_other) AS compared
-        WHERE ${isKnown ? "is_other" : "before IS NOT NULL"}`,
-      read({ first, last }) {
+        WHERE before IS NOT NULL OR is_other`,
+      read({ isOther, first, last }, isKnown) {
         const pairs = [first, last] as [string | null, string | null][];
         const examples = pairs[0]?.[0] === pairs[1]?.[0] ? pairs.slice(1) : pairs;
-        return first ? { kind: "converts", object, isKnown, examples } : undefined;
+        return first && (isOther || !isKnown)
+          ? { kind: "converts", object, isKnown, examples }
+          : undefined;
       },
     };
   }
@@ -310,14 +344,7 @@ export class ProductionRows {
   }
 
   violations(table: string, check: string, name: string): RowCheck {
-    const updates = this.#noted.updatesOf(table);
-    const advice = this.#noted.updatesSuitNow(table, this)
-      ? "Run it in production, too, if it suits those, and migrate again:"
-      : "Do not run it in production yet: it would fail there or give wrong values, since this migration renames or converts what it uses. Remove the constraint in development, migrate, and then change the rows of production. After that, add the constraint again, and migrate:";
-    const remedy =
-      updates.length > 0
-        ? `Development has changed its own rows by what follows. ${advice}\n${updates.join(";\n")}`
-        : "Change those rows, or the constraint in development.";
+    const remedy = `Change those rows, or the constraint in development.${this.describeStatements(table)}`;
     return this.find(
       `${this.rowsAfter(table)} AS row`,
       `NOT (${check})`,

@@ -15,7 +15,9 @@ export interface MigrationStatement {
 export interface EffectQuery {
   /** Returns one row. */
   sql: string;
-  read(row: Record<string, unknown>): RowEffect | undefined;
+  read(row: Record<string, unknown>, isKnown: boolean): RowEffect | undefined;
+  /** Finds a row that may get another value than development has given such a one. */
+  doubt?: string;
   /** Without it, a failure is of no interest. */
   explainFailure?: (reason: string) => string;
   /** Fails if production has changed since, so that the effect would be another one. To be run first. */

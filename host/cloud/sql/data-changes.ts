@@ -32,8 +32,6 @@ export interface DataChange {
   compared: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
-  /** The rows go to another table, with values that are calculated on the way. */
-  calculates: boolean;
   /** The table is a sequence, which goes on from this number. */
   counter: string | null;
   /** The sequence has given that number already. */
@@ -51,7 +49,6 @@ const nothing = {
   keys: [],
   compared: [],
   isGeneral: true,
-  calculates: false,
   counter: null,
   isCounterUsed: false,
   countedColumn: null,
@@ -155,7 +152,6 @@ export async function findDataChanges(
     keys: updates.filter((one) => one.table === table).flatMap(({ keys }) => keys),
     compared: values ? findCompared(parts) : [],
     isGeneral: copies.length > 0 || updates.some(({ isGeneral }) => isGeneral),
-    calculates: copies.some((query) => calculatesValues(query!)),
   }));
   return [...rows, ...counters];
 }
@@ -327,14 +323,6 @@ function withoutCasts(expression: Node): Node {
   return inner ? withoutCasts(inner) : expression;
 }
 
-function calculatesValues(query: Node): boolean {
-  const { targetList = [] } = "SelectStmt" in query ? query.SelectStmt : {};
-  return targetList.some((node) => {
-    const value = "ResTarget" in node ? node.ResTarget.val : undefined;
-    return value && !("ColumnRef" in withoutCasts(value)) && readsColumns(value);
-  });
-}
-
 const quote = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
 const nameOf = ({ schemaname, relname = "" }: RangeVar = {}) =>
@@ -429,7 +417,7 @@ async function findValues(sql: string, update: UpdateStmt): Promise<string[][] |
 }
 
 /** Where two expressions meet, both have a text. */
-export function join(...expressions: string[][]): string[] {
+function join(...expressions: string[][]): string[] {
   return expressions.reduce((all, next) => [
     ...all.slice(0, -1),
     `${all.at(-1)}${next[0]}`,

@@ -93,7 +93,9 @@ function calculateRows(
   const name = quoteIdentifier(column.name);
   const collation = column.collation ? ` COLLATE ${column.collation}` : "";
   const sql = `ALTER TABLE ${column.table} ALTER ${name} SET DATA TYPE ${column.type}${collation} USING ${value}`;
-  return [{ ...safe(sql), effect: production.calculatingOf(column) }];
+  return [
+    { ...safe(sql), check: production.tooLong(column), effect: production.calculatingOf(column) },
+  ];
 }
 
 function fillColumn(old: Column, next: Column, changes: Changes): MigrationStatement[] {
@@ -143,8 +145,9 @@ function convertColumn(
   const collation = next.collation ? ` COLLATE ${next.collation}` : "";
   const analyze = safe(`ANALYZE ${next.table} (${column})`);
   const setType = `${prefix} SET DATA TYPE ${next.type}${collation} USING`;
-  const known = changes.production.knownConversion(next)?.value;
-  if (known) return [risky(`${setType} ${known}`, undefined, effect), analyze];
+  const known = changes.production.knownConversion(next);
+  if (known)
+    return [risky(`${setType} ${known}`, changes.production.tooLong(next), effect), analyze];
 
   const source = changes.production.relabelled(next, labels);
   const { value, isChanged } = convert(source, old.type, next.type, labels);
@@ -175,7 +178,7 @@ function requireValues(next: Column, { production }: Changes): RowCheck {
     `${quoteIdentifier(next.name)} IS NULL`,
     "''",
     (count) =>
-      `${describeObject(next)} is required in development, but empty in ${rowsInProduction(count)}. Fill those rows, or make the column optional in development.`,
+      `${describeObject(next)} is required in development, but empty in ${rowsInProduction(count)}. Fill those rows, or make the column optional in development.${production.describeStatements(next.table, next)}`,
   );
 }
 
@@ -185,7 +188,7 @@ function requireNoRows(column: Column, { production }: Changes): RowCheck {
     "true",
     "''",
     (count) =>
-      `${describeObject(column)} is new and required, but there is no value for ${rowsInProduction(count)}. Give it a default in development. Or make it optional there, migrate, let the app fill it in production, and then make it required and migrate again.`,
+      `${describeObject(column)} is new and required, but there is no value for ${rowsInProduction(count)}. Give it a default in development. Or make it optional there, migrate, let the app fill it in production, and then make it required and migrate again.${production.describeStatements(column.table, column)}`,
   );
 }
 

@@ -80,7 +80,7 @@ function orderDrops({ old, dropped }: Changes, { drops, retirements, makes }: St
 
 /** What an object uses is there before it. */
 function orderMakes(changes: Changes, { drops, makes }: Steps): void {
-  const { old, next, converted } = changes;
+  const { old, next } = changes;
   const positions = new Map([...old.keys()].map((id, position) => [id, position]));
   const dependents = dependentsOf(next);
   for (const [id, object] of next) {
@@ -93,10 +93,9 @@ function orderMakes(changes: Changes, { drops, makes }: Steps): void {
     for (const source of sources)
       for (const column of added) {
         follow(drops.get(source), makes.get(column));
-        // A generated one may itself need the source as it will be.
+        // What is converted or filled. But a generated one may itself need the source as it will be.
         const { generated } = next.get(column) as Column;
-        if (converted.has(source) && generated === null)
-          follow(makes.get(source), makes.get(column));
+        if (generated === null) follow(makes.get(source), makes.get(column));
       }
     // A new partition needs the checks of its table, and an index for each that the table has. What
     // the table gets itself comes later: the server can confuse similar indexes, so each is
