@@ -13,6 +13,7 @@ import { boxPath } from "#host/desktop/server/paths.ts";
 import { attachToBrowser, patienceMs } from "#host/desktop/test-support/patient-browser.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
+import { deleteMeanwhile } from "#testing/processes.ts";
 import { quickStarts } from "#testing/quick-starts.ts";
 import {
   giveInstalledPackages,
@@ -269,7 +270,7 @@ export class Studio {
     if (this.#host) await this.quit();
     await this.#display.stop();
     this.#ports.release();
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 10 });
+    deleteMeanwhile(this.home);
   }
 }
 

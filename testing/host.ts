@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { appendFileSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { appendFileSync, mkdirSync, mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll } from "vitest";
@@ -14,6 +14,7 @@ import { searchPathReady } from "#host/runner/node/search-path.ts";
 import { TestDesktop } from "./desktop.ts";
 import { writeFiles } from "./files.ts";
 import { reserveAppPorts } from "./ports.ts";
+import { deleteMeanwhile } from "./processes.ts";
 import { commitFirst, startRepository } from "./repository.ts";
 
 export interface TestApp {
@@ -71,7 +72,7 @@ export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "m
     subsystems.dispose();
     closeDatabase();
     (await ports).release();
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+    deleteMeanwhile(home);
   }
 
   function openWindow(): TestWindow {

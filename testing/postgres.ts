@@ -7,7 +7,6 @@ import {
   globSync,
   mkdtempSync,
   readFileSync,
-  rmSync,
   symlinkSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -17,6 +16,7 @@ import { promisify } from "node:util";
 import { Client } from "pg";
 import { freePort } from "./ports.ts";
 import { PostgresSessions } from "./postgres-sessions.ts";
+import { deleteMeanwhile } from "./processes.ts";
 
 /** Debian keeps the programs off the search path. */
 export function postgresProgram(name: string): string {
@@ -72,7 +72,7 @@ export class TestPostgres {
       process.off("exit", kill);
       kill();
       await exited;
-      rmSync(folder, { recursive: true, force: true });
+      deleteMeanwhile(folder);
     };
 
     const log: string[] = [];

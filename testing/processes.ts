@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { vi } from "vitest";
@@ -31,4 +31,15 @@ export async function killAlone(child: ChildProcess): Promise<void> {
     Number(parent) === child.pid ? Number(pid) : [],
   );
   await vi.waitUntil(() => !started.some(isAlive));
+}
+
+/**
+ * Deletes a folder that nothing uses any more, while other tests go on: one that holds packages or databases
+ * may take longer than its tests. What has just ended may still write there, so it tries again.
+ */
+export function deleteMeanwhile(folder: string): void {
+  const steps = 'for n in 1 2 3 4 5 6 7 8 9; do rm -rf "$1" && exit; sleep 1; done';
+  // A test may have changed the search path.
+  const env = { PATH: "/usr/bin:/bin" };
+  spawn("/bin/sh", ["-c", steps, "sh", folder], { detached: true, stdio: "ignore", env }).unref();
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
+import { deleteMeanwhile } from "#testing/processes.ts";
 import { pageOrigin } from "../server/access.ts";
 import { type ShellOptions, startShell } from "../shell.ts";
 import { attachToBrowser } from "./patient-browser.ts";
@@ -59,7 +60,7 @@ export class TestShell {
       shell.quit();
       await quit;
       await display.stop();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+      deleteMeanwhile(folder);
     });
   }
 
