@@ -281,13 +281,23 @@ export function asEntries(
     if (!there?.isSure || !there.chain) return placed;
     const { side, after } = there.chain;
     const before = readBefore(formulaIn(own), row);
-    const columnsOf = (formula: SheetCell) => columnsRead(formulaIn(formula), row).join();
-    const isLike = before
-      ? isSame(after(before.row), own)
-      : columnsOf(own) !== "" && columnsOf(own) === columnsOf(there.cell);
-    if (!isLike) return placed;
+    if (!before || !isSame(after(before.row), own)) return placed;
     const { text, plain } = rows.has(row + side) ? after(row + side) : there.cell;
     return { row, col, cell: { ...cell, text, plain } };
+  });
+}
+
+/**
+ * Whoever copies the line below into a new row, or one below a heading to the end, has a balance that reads some row further
+ * up. It goes on from the entry right beside it. All else is copied as it is: a whole list may begin another one.
+ */
+export function asNextEntries(grid: Grid, copied: readonly PlacedCell[]): PlacedCell[] {
+  const entries = asEntries(grid, copied, copied);
+  return copied.map((own, index) => {
+    const entry = entries[index]!;
+    const before = readBefore(formulaIn(entry.cell), own.row)?.row ?? Infinity;
+    const isFree = cellAt(grid, own).text === "";
+    return isFree && Math.abs(before - own.row) === 1 ? entry : own;
   });
 }
 

@@ -94,15 +94,16 @@ const placeAt = ({ row, col }: CellPosition, cells: Grid): PlacedCell[] =>
     line.map((cell, right) => ({ row: row + down, col: col + right, cell })),
   );
 
-/** The cells as entries of another list. There, the first one of a list is like all others. */
-export function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook): PlacedCell[] {
+/** The cells as entries of another list. There, the first one of a list is like all others, unless they come with it. */
+function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook): PlacedCell[] {
   const { cells, origin } = followCopied(taken, workbook);
   const [rows, cols] = [at.row - origin.row, at.col - origin.col];
   return placeAt(at, cells).map(({ row, col, cell }) => {
     const own = { row: row - at.row + taken.origin.row, col: col - at.col + taken.origin.col };
     const second = [1, -1].flatMap((step) => secondEntry(taken.former, own, step) ?? [])[0];
-    const like = second && copyEntry(cellAt(taken.former, second), second.row, row);
-    return { row, col, cell: like ?? shiftCell(cell, rows, cols) };
+    const isAlone = second && !isInRange(rangeOfCells(taken), second);
+    const like = isAlone && copyEntry(cellAt(taken.former, second), second.row, row);
+    return { row, col, cell: like || shiftCell(cell, rows, cols) };
   });
 }
 

@@ -730,6 +730,30 @@ test("a total takes in an entry that is moved there, and goes on to subtract a d
   expect(session.values[4]?.[0]).toBe(11);
 });
 
+test.each([
+  ["copied", copy],
+  ["moved", cut],
+])("a whole cash book that is %s begins anew below another one", async (_, take) => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const list = [["In", "Balance"], ["1", "=A2"], ["2", "=B2+A3"], ["3", "=B3+A4"], []];
+  const second = [
+    ["In", "Balance"],
+    ["5", "=A7"],
+    ["6", "=B7+A8"],
+  ];
+  for (const [row, texts] of [...list, ...second].entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.select({ row: 5, col: 0 }, { row: 7, col: 1 });
+  take(session);
+  session.select({ row: 9, col: 0 });
+  await paste(session);
+  expect(session.values.slice(9, 12).map((cells) => cells[1])).toEqual(["Balance", 5, 11]);
+});
+
 test("a price that is moved within a list keeps its own formula", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
