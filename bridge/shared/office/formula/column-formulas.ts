@@ -288,12 +288,17 @@ export function asEntries(
 }
 
 /**
- * Whoever copies the line below into a new row, or one below a heading to the end, has a balance that reads some row further
- * up. It goes on from the entry right beside it. All else is copied as it is: a whole list may begin another one.
+ * Whoever copies the line below into a new row, or the first one of a list to its end, has a balance that reads some row
+ * further up, or none. It goes on from the entry right beside it. All else is copied as it is: a whole list may begin
+ * another one.
  */
-export function asNextEntries(grid: Grid, copied: readonly PlacedCell[]): PlacedCell[] {
-  const entries = asEntries(grid, copied, copied);
-  return copied.map((own, index) => {
+export function asNextEntries(
+  grid: Grid,
+  cells: readonly PlacedCell[],
+  copied: readonly PlacedCell[],
+): PlacedCell[] {
+  const entries = asEntries(grid, cells, copied);
+  return cells.map((own, index) => {
     const entry = entries[index]!;
     const before = readBefore(formulaIn(entry.cell), own.row)?.row ?? Infinity;
     const isFree = cellAt(grid, own).text === "";

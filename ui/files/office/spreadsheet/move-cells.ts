@@ -95,7 +95,7 @@ const placeAt = ({ row, col }: CellPosition, cells: Grid): PlacedCell[] =>
   );
 
 /** The cells as entries of another list. There, the first one of a list is like all others, unless they come with it. */
-function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook): PlacedCell[] {
+export function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook): PlacedCell[] {
   const { cells, origin } = followCopied(taken, workbook);
   const [rows, cols] = [at.row - origin.row, at.col - origin.col];
   return placeAt(at, cells).map(({ row, col, cell }) => {

@@ -752,6 +752,12 @@ test.each([
   session.select({ row: 9, col: 0 });
   await paste(session);
   expect(session.values.slice(9, 12).map((cells) => cells[1])).toEqual(["Balance", 5, 11]);
+  // A single line is an entry of the list that it comes to.
+  session.select({ row: 1, col: 0 }, { row: 1, col: 1 });
+  take(session);
+  session.select({ row: 12, col: 0 });
+  await paste(session);
+  expect(session.values[12]?.[1]).toBe(12);
 });
 
 test("a price that is moved within a list keeps its own formula", async () => {
