@@ -300,9 +300,11 @@ export function asNextEntries(
   const entries = asEntries(grid, cells, copied);
   return cells.map((own, index) => {
     const entry = entries[index]!;
-    const before = readBefore(formulaIn(entry.cell), own.row)?.row ?? Infinity;
-    const isFree = cellAt(grid, own).text === "";
-    return isFree && Math.abs(before - own.row) === 1 ? entry : own;
+    const { row, col } = own;
+    const isFilled = (at: number) => cellAt(grid, { row: at, col }).text !== "";
+    const before = readBefore(formulaIn(entry.cell), row)?.row;
+    const isBeside = [row - 1, row + 1].some(isFilled) && !isFilled(row);
+    return isBeside && before !== undefined && areBlankBetween(grid, row, before) ? entry : own;
   });
 }
 
