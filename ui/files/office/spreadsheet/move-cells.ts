@@ -101,9 +101,12 @@ export function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook
   return placeAt(at, cells).map(({ row, col, cell }) => {
     const own = { row: row - at.row + taken.origin.row, col: col - at.col + taken.origin.col };
     const second = [1, -1].flatMap((step) => secondEntry(taken.former, own, step) ?? [])[0];
-    const isAlone = second && !isInRange(rangeOfCells(taken), second);
-    const like = isAlone && copyEntry(cellAt(taken.former, second), second.row, row);
-    return { row, col, cell: like || shiftCell(cell, rows, cols) };
+    if (!second || isInRange(rangeOfCells(taken), second))
+      return { row, col, cell: shiftCell(cell, rows, cols) };
+    // An emptied line may stand between the two.
+    const before = row - Math.sign(second.row - own.row);
+    const like = copyEntry(cellAt(taken.former, second), second.row, row, before);
+    return { row, col, cell: like };
   });
 }
 
