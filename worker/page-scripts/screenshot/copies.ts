@@ -10,9 +10,7 @@ export const fileLink = "data-file-link";
 /** Replaces the way in which the library is about to copy what it would copy wrongly. */
 export function prepareCopy(node: Node): void {
   if (node instanceof SVGSVGElement) copyOnceBy(node, copyDrawing);
-  else if (node instanceof HTMLImageElement && isPhoto(node)) copyOnceBy(node, copyPhoto);
-  else if (node instanceof HTMLImageElement && addressOf(node).startsWith("http"))
-    copyOnceBy(node, copyImage);
+  else if (node instanceof HTMLImageElement) copyOnceBy(node, copyShown);
   else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
   else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
   else if (node instanceof HTMLElement && isClosed(node)) copyOnceBy(node, createPlaceholder);
@@ -56,6 +54,13 @@ function showFallbackOnce(slot: HTMLSlotElement): void {
 /** What the browser has chosen from several pictures. */
 const addressOf = ({ currentSrc, src }: HTMLImageElement) => currentSrc || src;
 
+function copyShown(image: HTMLImageElement): Node {
+  const isCut = /none|scale-down/.test(getComputedStyle(image).objectFit);
+  const photo = isCut ? null : readPhoto(image, image.getBoundingClientRect());
+  if (photo) return Object.assign(createPlaceholder(), { src: photo });
+  return addressOf(image).startsWith("http") ? copyImage(image) : image.cloneNode();
+}
+
 /** The library asks it for its address, fetches that, and sets the picture itself in its place. */
 function copyImage(image: HTMLImageElement): HTMLImageElement {
   const src = addressOf(image);
@@ -70,28 +75,26 @@ function copyImage(image: HTMLImageElement): HTMLImageElement {
   });
 }
 
-/** The part of its size at which the page shows an image. */
-function findScale(image: HTMLImageElement): number {
-  if (/none|scale-down/.test(getComputedStyle(image).objectFit)) return 1;
-  const { width, height } = image.getBoundingClientRect();
-  return Math.max(width / image.naturalWidth, height / image.naturalHeight);
-}
-
-const isPhoto = (image: HTMLImageElement) =>
-  image.naturalWidth * image.naturalHeight > 1_000_000 && findScale(image) < 0.5;
-
-/** The page would stand still for a second with each photo that came into its picture as large as a camera takes it. */
-function copyPhoto(photo: HTMLImageElement): HTMLImageElement {
-  const scale = findScale(photo);
+/**
+ * Returns a photo at the size at which a box shows it, unless it is hardly larger. The page would stand still
+ * for a second with each one that came into the picture as large as a camera takes it. That of another site
+ * cannot be read.
+ */
+export function readPhoto(photo: HTMLImageElement, { width, height }: DOMRect): string | null {
+  const { naturalWidth, naturalHeight } = photo;
+  const scale = Math.max(width / naturalWidth, height / naturalHeight);
+  if (naturalWidth * naturalHeight < 1_000_000 || scale > 0.5) return null;
   const canvas = document.createElement("canvas");
-  canvas.width = Math.ceil(photo.naturalWidth * scale);
-  canvas.height = Math.ceil(photo.naturalHeight * scale);
+  canvas.width = Math.ceil(naturalWidth * scale) || 1;
+  canvas.height = Math.ceil(naturalHeight * scale) || 1;
   const context = canvas.getContext("2d");
   if (context) context.imageSmoothingQuality = "medium";
   context?.drawImage(photo, 0, 0, canvas.width, canvas.height);
-  const copy = copyPixels(canvas);
-  // A photo of another site cannot be read here, but perhaps be loaded.
-  return copy.src === emptyImage ? copyImage(photo) : copy;
+  try {
+    return canvas.toDataURL();
+  } catch {
+    return null;
+  }
 }
 
 const emptyImage = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAIBAAA=";

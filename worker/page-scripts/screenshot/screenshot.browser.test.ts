@@ -81,24 +81,21 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
   expect(await page.evaluate("copies.filter(({ autoplay }) => autoplay).length")).toBe(0);
 });
 
-test("a photo is in the picture as the page shows it, and is not loaded again", async () => {
+test("photos are in the picture as the page shows them, and are not loaded again", async () => {
   await page.evaluate(`(async () => {
-    const photo = new OffscreenCanvas(2000, 1000);
-    const context = photo.getContext("2d");
-    for (const [index, color] of ["red", "lime", "blue", "red"].entries()) {
-      context.fillStyle = color;
-      context.fillRect(500 * index, 0, 500, 1000);
-    }
-    document.body.innerHTML =
-      '<img style="position:absolute;inset:0 auto auto 0;width:100px;height:100px;object-fit:cover">';
-    const [image] = document.images;
-    image.src = URL.createObjectURL(await photo.convertToBlob());
-    await image.decode();
-    URL.revokeObjectURL(image.src);
+    document.body.innerHTML = \`
+      <img src="/stripes.svg" style="position:absolute;left:0;top:0;width:100px;height:100px;object-fit:cover">
+      <div style="position:absolute;left:0;top:200px;width:100px;height:100px;
+        background:linear-gradient(#0000, #0000), url(/stripes.svg) center / cover"></div>\`;
+    await document.images[0].decode();
   })()`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
-  expect([pixel(5, 50), pixel(95, 50)]).toEqual(["0,255,0", "0,0,255"]);
+  const sides = ["0,255,0", "0,0,255"];
+  expect([pixel(5, 50), pixel(95, 50)]).toEqual(sides);
+  expect([pixel(5, 250), pixel(95, 250)]).toEqual(sides);
+  const loads = `performance.getEntriesByType("resource").filter(({ name }) => /stripes/.test(name))`;
+  expect(await page.evaluate(`${loads}.map((load) => load.initiatorType)`)).toEqual(["img"]);
 });
 
 test("of a large page the picture copies what it shows, and leaves room for the rest", async () => {

@@ -1,4 +1,4 @@
-import { bareMark } from "./copies.ts";
+import { bareMark, readPhoto } from "./copies.ts";
 
 /** What the browser tells of an element's looks, as far as the library asks for it. */
 type Looks = CSSStyleDeclaration | Pick<CSSStyleDeclaration, "cssText" | "transformOrigin">;
@@ -27,7 +27,10 @@ export function createStyleReader() {
       // For the library, an empty text is none.
       let text = " ";
       for (const [name, commonValue] of common) {
-        const value = style.getPropertyValue(name);
+        const value =
+          name === "background-image"
+            ? readBackground(element, style)
+            : style.getPropertyValue(name);
         if (value !== commonValue) text += `${name}:${value};`;
       }
       // Such a size is told without the scroll bars.
@@ -40,4 +43,22 @@ export function createStyleReader() {
       return { cssText: text, transformOrigin: style.transformOrigin };
     },
   };
+}
+
+/** The last one lies below the others, such as a shade. */
+const lastFile = /url\("([^"]+)"\)$/;
+
+function readBackground(
+  element: Element,
+  { backgroundImage, backgroundSize, backgroundAttachment }: CSSStyleDeclaration,
+): string {
+  const isFitted =
+    /(cover|contain)$/.test(backgroundSize) && !backgroundAttachment.includes("fixed");
+  const address = isFitted && lastFile.exec(backgroundImage)?.[1];
+  if (!address) return backgroundImage;
+  // The page shows it already, so it is there at once.
+  const photo = new Image();
+  photo.src = address;
+  const shown = readPhoto(photo, element.getBoundingClientRect());
+  return shown ? backgroundImage.replace(lastFile, `url("${shown}")`) : backgroundImage;
 }

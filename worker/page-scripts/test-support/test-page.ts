@@ -53,6 +53,12 @@ const icons = `<svg xmlns="http://www.w3.org/2000/svg">
   <symbol id="square" viewBox="0 0 1 1"><path fill="lime" d="M0 0h1v1H0z"/></symbol>
 </svg>`;
 
+const stripes = `<svg xmlns="http://www.w3.org/2000/svg" width="2000" height="1000">
+  <path fill="red" d="M0 0h2000v1000H0z"/>
+  <path fill="lime" d="M500 0h500v1000h-500z"/>
+  <path fill="blue" d="M1000 0h500v1000h-500z"/>
+</svg>`;
+
 const newImage = `<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7">
   <path fill="lime" d="M0 0h7v7H0z"/>
 </svg>`;
@@ -130,6 +136,8 @@ const serveHtml = (html: () => string) =>
         .end("@font-face { font-family: Wide; src: url(wide.woff2) } b { background: red }");
     else if (url === "/wide.woff2")
       response.setHeader("access-control-allow-origin", "*").end(readFileSync(monospaceFont));
+    else if (url === "/stripes.svg")
+      response.setHeader("content-type", "image/svg+xml").end(stripes);
     // Like a development server, it notices a new file after a moment.
     else if (url.startsWith("/photo.svg") || (url === "/new.svg" && ++newImageRequests > 2))
       response
