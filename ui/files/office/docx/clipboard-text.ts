@@ -9,6 +9,25 @@ const aroundBlocks = / ?(<\/?(?:p|div|h\d|li|ol|ul|body|html)\b[^<>]*>) ?/gi;
 const joinLines = (html: string) =>
   html.replaceAll(/[\t\n\r ]+/g, " ").replaceAll(aroundBlocks, "$1");
 
+const withoutBlanks = (text: string) => text.replaceAll(/\s/g, "");
+
+/**
+ * Browsers leave the numbers of a list out of the text. Only those that are written down, as in a chat, are known: of a
+ * part of a list, the others would count from 1.
+ */
+export function addNumbers(text: string, page: Document): string {
+  const lines = text.split("\n");
+  if (lines.length === 1) return text;
+  let at = 0;
+  for (const item of page.querySelectorAll<HTMLLIElement>("li[value]")) {
+    const words = withoutBlanks(item.textContent);
+    const begins = (line: string) => line.trim() !== "" && words.startsWith(withoutBlanks(line));
+    while (at < lines.length && !begins(lines[at]!)) at++;
+    if (at < lines.length) lines[at] = `${item.value}. ${lines[at++]}`;
+  }
+  return lines.join("\n");
+}
+
 export function readClipboard(clipboardData: DataTransfer): { text: string; page: Document } {
   const text = clipboardData
     .getData("text/plain")
@@ -24,8 +43,6 @@ export function readClipboard(clipboardData: DataTransfer): { text: string; page
     if (end.textContent === "\u00a0") end.textContent = " ";
   return { text: raiseFigures(text, page), page };
 }
-
-const withoutBlanks = (text: string) => text.replaceAll(/\s/g, "");
 
 /**
  * The text, with what is bold and the like in the page. That breaks its lines elsewhere, and leaves out the signs and

@@ -3,7 +3,7 @@ import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { readClipboard, withLooksOf } from "./clipboard-text.ts";
+import { addNumbers, readClipboard, withLooksOf } from "./clipboard-text.ts";
 import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 
@@ -21,7 +21,9 @@ const ordinarySpaces = (text: string) => text.replaceAll("\u00a0", " ");
  */
 export function readPasted(event: ClipboardEvent, { id }: DocumentSession): Run[] {
   const { clipboardData, currentTarget } = event;
-  const { text, page } = readClipboard(clipboardData);
+  const { text: copied, page } = readClipboard(clipboardData);
+  // In a list, each new item gets its own.
+  const text = currentTarget.matches(".list-item") ? copied : addNumbers(copied, page);
   const read = () => readRuns(page.body.childNodes);
   // Browsers copy no-break spaces as ordinary ones into the text alone.
   if (ordinarySpaces(textOf({ children: read() })) !== ordinarySpaces(text))

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { addNumbers } from "./clipboard-text.ts";
+
+const clauses = `<p>Terms</p><ol><li value="3">Rent, <b>monthly</b></li><li value="4">Pets</li></ol><p>Pets</p>`;
+
+test.each([
+  ["Terms\n\nRent, monthly\nPets\nPets", "Terms\n\n3. Rent, monthly\n4. Pets\nPets"],
+  ["3. Rent, monthly\n4. Pets", "3. Rent, monthly\n4. Pets"],
+  ["Pets", "Pets"],
+])("of copied clauses, %j becomes %j", (text, expected) => {
+  const page = new DOMParser().parseFromString(clauses, "text/html");
+  expect(addNumbers(text, page)).toBe(expected);
+});
