@@ -41,6 +41,14 @@ const readField = (field: Field) =>
  * another.
  */
 const typed = new Map<Field, number>();
+/** A label no longer belongs to a field that is out of the page. */
+const names = new WeakMap<Field, string>();
+
+function noteTyped(field: Field, at: number): void {
+  typed.delete(field);
+  typed.set(field, at);
+  names.set(field, nameOf(field));
+}
 
 /** An app that saves by itself may wait until the user pauses. */
 const saveMs = 3_000;
@@ -69,9 +77,9 @@ export const hasDraft = (): boolean =>
   );
 
 const readTyped = (field: Field): TypedField => ({
-  name: nameOf(field),
+  name: field.isConnected ? nameOf(field) : names.get(field)!,
   value: readField(field),
-  hasFocus: field === document.activeElement,
+  hasFocus: field === (field.isConnected ? document.activeElement : [...typed.keys()].at(-1)),
 });
 
 /**
@@ -110,8 +118,9 @@ function noteUse(event: Event): void {
         event.isComposing ||
         (target.matches("textarea") && !event.defaultPrevented)
       : target.closest(`label, textarea, select, input:not([type=file], ${buttons})`);
-  if (isTyping) return;
+  if (isTyping || isEmptied()) return;
   pressedAt = performance.now();
+  lookBefore = undefined;
   const pressed = event.composedPath().filter((one) => one instanceof Element);
   const form = findSentForm(event, target);
   if (form) {
@@ -167,25 +176,34 @@ export function loadAndGoOn(): void {
 /** Those of the former page that this one does not have yet. */
 let missing: TypedFields = { fields: [] };
 
-function readAllTyped(): TypedFields {
-  const isUsed = [usedPath, sent?.path].includes(location.pathname);
-  const standing = findStanding(typed.keys());
-  const own = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt).map(readTyped);
-  if (isUsed) return { fields: own, look: readLook(own) };
-  return { fields: [...own, ...missing.fields], look: missing.look };
-}
-
 /** An error in a component leaves nothing of a page that React draws, and the next edit often mends it. */
 const isEmptied = () =>
   document.querySelector(fields) === null && document.body.innerText.trim() === "";
-let beforeUpdate: TypedFields | undefined;
+/** What an update has found, until the user does something. */
+let lookBefore: number | undefined;
+
+/** They still hold what was typed there. What was taken out of the page earlier stood elsewhere. */
+function findEmptied(): Field[] {
+  const all = [...typed.keys()];
+  const root = all.at(-1)?.getRootNode();
+  return all.filter((field) => field.getRootNode() === root && typed.get(field)! >= pressedAt);
+}
+
+function readAllTyped(): TypedFields {
+  const isUsed = [usedPath, sent?.path].includes(location.pathname);
+  const isGone = isEmptied();
+  const standing = isGone ? findEmptied() : findStanding(typed.keys());
+  const own = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt).map(readTyped);
+  if (isUsed) return { fields: own, look: (isGone && lookBefore) || readLook(own) };
+  return { fields: [...own, ...missing.fields], look: missing.look };
+}
 
 /**
  * A component whose update brings a further state is made anew, with empty fields. To be called when
  * an update has come and is not drawn yet.
  */
 export function keepFieldsOfUpdate(): void {
-  if (!isEmptied()) beforeUpdate = readAllTyped();
+  if (!isEmptied()) lookBefore = readAllTyped().look;
   const told = findStanding(typed.keys()).map((field) => ({ field, ...readTyped(field) }));
   const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
@@ -205,11 +223,13 @@ export function keepTypedFields(): void {
   const noteField = ({ isTrusted, target }: Event) => {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
     if (sent?.form.contains(target)) sent = null;
-    typed.delete(target as Field);
-    typed.set(target as Field, performance.now());
+    noteTyped(target as Field, performance.now());
   };
   const noteLeaving = ({ target }: Event) => {
-    if (typed.has(target as Field)) typed.set(target as Field, performance.now());
+    const field = target as Field;
+    const at = performance.now();
+    // Not where the app takes the field away, as once its text is sent.
+    queueMicrotask(() => field.isConnected && typed.has(field) && typed.set(field, at));
   };
   followPlace();
   window.addEventListener("input", noteField, true);
@@ -226,7 +246,7 @@ export function keepTypedFields(): void {
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
     const page: TypedPage = {
       url: location.href,
-      ...((isEmptied() && beforeUpdate) || readAllTyped()),
+      ...readAllTyped(),
       scrollY: placeToTell(),
       goesOn,
     };
@@ -265,7 +285,7 @@ function fillFields(all: TypedField[]): boolean {
   if (told.some(({ field, value }) => !field && value)) return false;
   for (const { field, value, hasFocus } of told) {
     if (!field || typed.has(field)) continue;
-    typed.set(field, -Infinity);
+    noteTyped(field, -Infinity);
     if (readField(field) !== value) setField(field, value);
     if (!hasFocus) continue;
     // The user may have scrolled away from the field.
