@@ -1,6 +1,6 @@
 import { noteSaving } from "./typed-fields.ts";
 
-const { open } = IDBFactory.prototype;
+const { open, deleteDatabase } = IDBFactory.prototype;
 const { transaction } = IDBDatabase.prototype;
 
 /** What the page's code has asked for, by the database that it got. */
@@ -79,7 +79,7 @@ async function addStores(database: IDBDatabase): Promise<void> {
     .map((store) => transaction.call(draft, store).objectStore(store))
     .map((store) => ({ store, indexes: Array.from(store.indexNames, (one) => store.index(one)) }));
   draft.close();
-  indexedDB.deleteDatabase(name);
+  deleteDatabase.call(indexedDB, name);
   if (missing.length === 0) return;
   const upgrading = open.call(indexedDB, database.name, database.version + 1);
   upgrading.addEventListener("upgradeneeded", () => {

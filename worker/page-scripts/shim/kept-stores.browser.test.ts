@@ -73,19 +73,29 @@ test.each([
   expect(await inGallery("return read()")).toBe("sand");
 });
 
-test("photos are copied before code hears that their database is deleted, and loads the page anew", async () => {
-  await forgetEntries();
-  await inGallery(`
+test.each([
+  [
+    "once it is gone",
+    `await new Promise((resolve) => (indexedDB.deleteDatabase(name).onsuccess = resolve));
+    await open(1)`,
+  ],
+  ["at once", "indexedDB.deleteDatabase(name); sessionStorage.clear()"],
+])(
+  "photos are copied where code deletes their database, and loads the page anew %s",
+  async (_, script) => {
+    await forgetEntries();
+    await inGallery(`
     photos = change(await open(1));
     photos.put(["Beach", "data:" + "x".repeat(2e7)], 1);
     await new Promise((resolve) => (photos.transaction.oncomplete = resolve))`);
-  await page.goto(page.url());
-  await inGallery(`
-    await new Promise((resolve) => (indexedDB.deleteDatabase(name).onsuccess = resolve));
-    await open(1)`);
-  await page.goto(page.url());
-  expect(await listCopies()).toMatchObject([{ example: "Beach" }]);
-});
+    await page.goto(page.url());
+    const reloaded = page.waitForNavigation();
+    await inGallery(`${script}; location.reload()`);
+    await reloaded;
+    expect(await inGallery("await open(1); return read()")).toBeUndefined();
+    expect(await listCopies()).toMatchObject([{ example: "Beach" }]);
+  },
+);
 
 test("code that deletes a database hears that a worker has it open", async () => {
   await inGallery(`const script = "indexedDB.open('" + name + "').onsuccess = " +

@@ -109,6 +109,19 @@ export const isOfStores = (copy: number) => !Number.isInteger(copy);
 const maxUsage = 3 * maxLength;
 let usage = 0;
 
+/** In the storage of the session: what the page deletes, once that is copied. */
+const deletingName = "morvint-deleting";
+const deletions = new Map<string, () => void>();
+function noteDeletions(): void {
+  sessionStorage.removeItem(deletingName);
+  if (deletions.size === 0) return;
+  try {
+    sessionStorage.setItem(deletingName, JSON.stringify([...deletions.keys()]));
+  } catch {
+    // The app has filled that storage. It is not to fail here.
+  }
+}
+
 /** Settled once all copies are saved that a page has begun, or have failed. */
 let saving: Promise<unknown> = Promise.resolve();
 
@@ -202,6 +215,7 @@ export function keepStores(changedAt: () => number, isBeginning: () => boolean):
 
   const { open: openForApp } = IDBFactory.prototype;
   IDBFactory.prototype.open = function (...database) {
+    deletions.get(database[0])?.();
     const request = openForApp.apply(this, database);
     request.addEventListener("upgradeneeded", () =>
       upgrades.set(request.result, request.transaction!),
@@ -212,7 +226,10 @@ export function keepStores(changedAt: () => number, isBeginning: () => boolean):
     if (this.objectStoreNames.contains(store)) keep(upgrades.get(this)?.objectStore(store));
     deleteObjectStore.call(this, store);
   };
+  // Much code loads the page anew right after it has deleted a database, and the copies would be lost. So the browser is
+  // only asked to delete it once they are there, or by the next page.
   IDBFactory.prototype.deleteDatabase = function (database) {
+    deletions.get(database)?.();
     const opening = open.call(this, database);
     const { promise: isKept, resolve: noteKept } = Promise.withResolvers<void>();
     // There is none.
@@ -223,7 +240,6 @@ export function keepStores(changedAt: () => number, isBeginning: () => boolean):
       const stores = Array.from(result.objectStoreNames);
       const reading = stores.length > 0 ? transaction.call(result, stores) : undefined;
       for (const store of stores) keep(reading!.objectStore(store));
-      // Until then it is not deleted: much code loads the page anew right after that, and the copies would be lost.
       const end = () =>
         void saving.then(() => {
           result.close();
@@ -232,22 +248,41 @@ export function keepStores(changedAt: () => number, isBeginning: () => boolean):
       if (!reading) end();
       for (const type of ["complete", "abort"]) reading?.addEventListener(type, end);
     });
-    const request = deleteDatabase.call(this, database);
-    const tellBlocked = ({ oldVersion }: IDBVersionChangeEvent) => {
-      if (request.readyState === "pending")
-        request.dispatchEvent(new IDBVersionChangeEvent("blocked", { oldVersion }));
+    // Of a database that no app has: it answers at once, and the app hears only of its own.
+    const request = deleteDatabase.call(this, deletingName);
+    const { promise: isAnswered, resolve: noteAnswer } = Promise.withResolvers<void>();
+    const hideAnswer = (event: Event) => {
+      event.stopImmediatePropagation();
+      noteAnswer();
     };
-    // Mostly only by this reading, which some libraries would take for a failure. Else a worker has it open.
-    request.addEventListener(
-      "blocked",
-      (event) => {
-        event.stopImmediatePropagation();
-        void isKept.then(() => setTimeout(tellBlocked, 500, event));
-      },
-      { once: true },
-    );
+    request.addEventListener("success", hideAnswer, { once: true });
+    const begin = () => {
+      deletions.delete(database);
+      noteDeletions();
+      const deletion = deleteDatabase.call(this, database);
+      const tell = ({ type, oldVersion }: IDBVersionChangeEvent) =>
+        void isAnswered.then(() =>
+          request.dispatchEvent(new IDBVersionChangeEvent(type, { oldVersion })),
+        );
+      const tellBlocked = (event: IDBVersionChangeEvent) => {
+        if (deletion.readyState === "pending") tell(event);
+      };
+      deletion.addEventListener("success", (event) => tell(event as IDBVersionChangeEvent));
+      // Mostly only by this reading, which some libraries would take for a failure. Else a worker has it open.
+      deletion.addEventListener(
+        "blocked",
+        (event) => void isKept.then(() => setTimeout(tellBlocked, 500, event)),
+      );
+    };
+    deletions.set(database, begin);
+    noteDeletions();
+    void isKept.then(() => deletions.get(database) === begin && begin());
     return request;
   };
+  const left = JSON.parse(sessionStorage.getItem(deletingName) ?? "[]") as string[];
+  for (const database of left) indexedDB.deleteDatabase(database);
+  // The app may have cleared that storage, too.
+  window.addEventListener("pagehide", noteDeletions);
 }
 
 /** Opens a database of the app, unless it is gone. */

@@ -148,6 +148,39 @@ test("a page that grows goes to where the former one was, and then stays where t
   expect(await readPlace()).toBe(100);
 });
 
+test("what an error takes out of a page that was just filled goes on with the next one", async () => {
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", fields: data.fields })`,
+  );
+  await page.evaluate(
+    "document.body.innerHTML = '<form><label for=sum>Sum</label><input id=sum></form>'",
+  );
+  const name = JSON.stringify(["text", "sum", null, null, null, "Sum", false]);
+  const fields = [{ name, value: "500", hasFocus: true }];
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
+  await expect.poll(() => page.locator("input").inputValue()).toBe("500");
+  await page.evaluate("document.body.replaceChildren()");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  expect(await told.jsonValue()).toMatchObject({ fields });
+});
+
+test("tells what is typed before an update, which may keep the page busy with an error, and not once it may be sent", async () => {
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", values: data.fields.map(({ value }) => value) })`,
+  );
+  await page.evaluate("document.body.innerHTML = '<input name=sum><button>Pay</button>'");
+  await page.fill("input", "500");
+  await page.evaluate("console.debug('[vite] hot updated: /menu.js')");
+  const readTold = () =>
+    panel.evaluate(`received.filter(({ type }) => type === "fields").map(({ values }) => values)`);
+  await expect.poll(readTold).toEqual([["500"]]);
+  await page.click("button");
+  await expect.poll(readTold).toEqual([["500"], []]);
+});
+
 test("fills the fields of a page that has taken long to load", async () => {
   await page.evaluate("performance.now = () => Date.now() - performance.timeOrigin + 60_000");
   const name = JSON.stringify(["text", null, "sum", null, null, false]);

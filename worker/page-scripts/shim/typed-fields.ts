@@ -42,12 +42,12 @@ const readField = (field: Field) =>
  */
 const typed = new Map<Field, number>();
 /** A label no longer belongs to a field that is out of the page. */
-const names = new WeakMap<Field, string>();
+const typedNames = new WeakMap<Field, string>();
 
 function noteTyped(field: Field, at: number): void {
   typed.delete(field);
   typed.set(field, at);
-  names.set(field, nameOf(field));
+  typedNames.set(field, nameOf(field));
 }
 
 /** An app that saves by itself may wait until the user pauses. */
@@ -77,7 +77,7 @@ export const hasDraft = (): boolean =>
   );
 
 const readTyped = (field: Field): TypedField => ({
-  name: field.isConnected ? nameOf(field) : names.get(field)!,
+  name: field.isConnected ? nameOf(field) : typedNames.get(field)!,
   value: readField(field),
   hasFocus: field === (field.isConnected ? document.activeElement : [...typed.keys()].at(-1)),
 });
@@ -121,6 +121,7 @@ function noteUse(event: Event): void {
   if (isTyping || isEmptied()) return;
   pressedAt = performance.now();
   lookBefore = undefined;
+  takeBackTold();
   const pressed = event.composedPath().filter((one) => one instanceof Element);
   const form = findSentForm(event, target);
   if (form) {
@@ -167,6 +168,22 @@ const longestDrawMs = 10_000;
 
 let goesOn = false;
 
+const { port1, port2 } = new MessageChannel();
+
+function tell(page: TypedFields): void {
+  const all: TypedPage = { url: location.href, ...page, scrollY: placeToTell(), goesOn };
+  port1.postMessage(all);
+}
+
+let isToldEarly = false;
+
+/** From now on, the user may send or change what was told. */
+function takeBackTold(): void {
+  if (!isToldEarly || isEmptied()) return;
+  isToldEarly = false;
+  tell({ fields: [] });
+}
+
 /** The next page goes on with what the user has typed, who has not asked for it. */
 export function loadAndGoOn(): void {
   goesOn = true;
@@ -203,7 +220,15 @@ function readAllTyped(): TypedFields {
  * an update has come and is not drawn yet.
  */
 export function keepFieldsOfUpdate(): void {
-  if (!isEmptied()) lookBefore = readAllTyped().look;
+  if (!isEmptied()) {
+    const all = readAllTyped();
+    lookBefore = all.look;
+    // The update may end in an error, whose report keeps a slow computer busy. The browser does not wait for such a page
+    // when its frame is replaced.
+    isToldEarly = all.fields.length > 0;
+    if (isToldEarly) tell(all);
+    setTimeout(takeBackTold, saveMs);
+  }
   const told = findStanding(typed.keys()).map((field) => ({ field, ...readTyped(field) }));
   const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
@@ -214,10 +239,9 @@ export function keepFieldsOfUpdate(): void {
 
 /**
  * A page that is loaded anew because its app has changed goes on with what the user has typed. What he
- * has sent meanwhile, its fields no longer hold when the page ends, so nothing is told before.
+ * has sent meanwhile, its fields no longer hold when the page ends, so nothing that lasts is told before.
  */
 export function keepTypedFields(): void {
-  const { port1, port2 } = new MessageChannel();
   let hasFormer = false;
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
   const noteField = ({ isTrusted, target }: Event) => {
@@ -244,13 +268,7 @@ export function keepTypedFields(): void {
   window.addEventListener("pagehide", () => {
     // A page may be replaced before it has got the fields of the former one, which then go to the next one.
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
-    const page: TypedPage = {
-      url: location.href,
-      ...readAllTyped(),
-      scrollY: placeToTell(),
-      goesOn,
-    };
-    port1.postMessage(page);
+    tell(readAllTyped());
   });
 
   onPanelMessages({
