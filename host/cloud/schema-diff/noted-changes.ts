@@ -145,22 +145,22 @@ export class NotedChanges {
     return value.by.size === 0 ? null : this.#values.write(value, column, nameOf);
   }
 
-  /** Returns what all statements have made of a column, with those that a migration does not repeat. */
+  /** Returns what all statements have made of a column, with those that a migration does not repeat. A label is a text. */
   updatedValueOf(column: Column, nameOf: NameOf): string | undefined {
     const value = this.#values.valueOf(column, true);
-    return value.parts ? this.#values.write(value, column, nameOf) : undefined;
+    return value.parts ? this.#values.write(value, value, nameOf) : undefined;
   }
 
   /**
    * Returns that for a column that both databases have, if only its own updates have changed it. It tells what to do with
-   * values of production that the column no longer takes, and with no others.
+   * values of production that the column no longer takes, and with no others. A label is a text.
    */
   replacementOf(column: Column, nameOf: NameOf): string | undefined {
     const value = this.#values.valueOf(column, true);
     const isOwn = this.#values.originOf(column.table, [column.position, column.name]);
     const isUpdated = value.by.size > 0 && [...value.by].every((at) => this.#sets(at, column));
     return isOwn && isUpdated && this.#isThere(value, column)
-      ? this.#values.write(value, column, nameOf)
+      ? this.#values.write(value, value, nameOf)
       : undefined;
   }
 
@@ -244,13 +244,23 @@ export class NotedChanges {
         {
           at: [first, ...related].map(({ at }) => at),
           rows: `${rows} WHERE ${needs.join(" OR ")}`,
-          text: describe(first.change.sql),
+          text: describe(first.change.sql, this.#findDropped(names, production)),
         },
       ];
     });
     return [...counters, ...replaced, ...statements].toSorted((a, b) =>
       a.at[0]! < b.at[0]! ? -1 : 1,
     );
+  }
+
+  /** Returns what production loses of these tables. */
+  #findDropped(tables: string[], production: MigratedRows): string[] {
+    const dropped = [...this.#old].flatMap(([id, one]) => {
+      if (one.kind !== "column" || !tables.includes(one.table) || this.#next.has(id)) return [];
+      const isTableThere = this.#next.has(tableId(one.table));
+      return isTableThere ? production.columnNow(one) : one.table.replace('"public".', "");
+    });
+    return [...new Set(dropped)];
   }
 
   #nameOf({ identity }: NotedChange): string {
@@ -372,5 +382,13 @@ function findRepeated(changes: NotedChange[], done: NotedChange[]): Set<string> 
 }
 
 /** True for every statement, whatever the migration does. It may have converted one of two columns, for example. */
-const describe = (sql: string) =>
-  `A migration leaves out all or a part of this statement, which development has run:\n${sql}\nIf production needs that too, run it there yourself. But first check what it would do to the rows there: the migration may drop, rename or convert what it reads.`;
+function describe(sql: string, dropped: string[] = []): string {
+  const advice =
+    "If production needs that too, run it there yourself. But first check what it would do to the rows there: the migration may rename or convert what it reads.";
+  const loss = `It also drops ${dropped.join(", ")} with all values. If the statement needs them, add them to development again before you migrate, and drop them once you have run it.`;
+  return [
+    "A migration leaves out all or a part of this statement, which development has run:",
+    sql,
+    dropped.length > 0 ? `${advice} ${loss}` : advice,
+  ].join("\n");
+}

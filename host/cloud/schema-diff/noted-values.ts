@@ -116,7 +116,7 @@ export class NotedValues {
   }
 
   /** Returns the value in SQL, for a column. */
-  write({ parts, type }: Value, column: Column, nameOf: NameOf): string {
+  write({ parts, type }: Value, column: Pick<Column, "type">, nameOf: NameOf): string {
     const sql = (parts ?? []).map((one) => (typeof one === "string" ? one : nameOf(one))).join("");
     return type === column.type ? sql : `${sql}::${column.type}`;
   }
@@ -182,9 +182,10 @@ export class NotedValues {
         const isUpdate = isFilled || (using !== null && this.#isSameType(table, place, after));
         if (isOwn && isUpdate && (!isUpdated || this.isForExamples(note, table))) return [];
         if (!isFilled && !using) {
-          const { by } = this.#read(table, place, values);
+          const own = this.#read(table, place, values);
+          if (own.type === this.#typeOf(table, after)) return [];
           const value = this.#calculate(table, note, ["", column, ""], after, values);
-          return [[place[0], { ...value, by }]];
+          return [[place[0], { ...value, by: own.by }]];
         }
         // Who sets a column to itself does it for the triggers.
         const isKnown =
@@ -231,9 +232,11 @@ export class NotedValues {
     const labelTypes = [...sources, after].flatMap((place) =>
       this.#typeOf(table, place) === place[2] ? [] : lastName(place[2]),
     );
-    const parts = using?.flatMap((part, index) =>
-      index % 2 === 0 ? castLabels(part, labelTypes) : (read.get(part)?.parts ?? [undefined]),
-    );
+    const parts = using?.flatMap((part, index) => {
+      if (index % 2 === 0) return castLabels(part, labelTypes);
+      const value = read.get(part)?.parts;
+      return value && value.length > 1 ? ["(", ...value, ")"] : (value ?? [undefined]);
+    });
     const types = [...sources, after].map((place) => place[2]);
     // After a SET, for example, 05/12 may have been another day there, and 9:00 another time.
     const isOtherTime =
@@ -243,7 +246,7 @@ export class NotedValues {
     return {
       by,
       type,
-      parts: isKnown ? (["((", ...parts, `)::${withoutLength(type)})`] as Value["parts"]) : null,
+      parts: isKnown ? (["(", ...parts, `)::${withoutLength(type)}`] as Value["parts"]) : null,
     };
   }
 
@@ -261,13 +264,13 @@ export class NotedValues {
     const isUnknown = [origin, now].some((one) => one && one.generated !== null);
     const type = this.#typeOf(table, origin ? [place[0], "", origin.type] : place);
     if (origin) {
-      const parts = type === origin.type ? [origin] : ["(", origin, "::text)"];
+      const parts = type === origin.type ? [origin] : [origin, "::text"];
       return { by, type, parts: isUnknown ? null : parts };
     }
     const first = now?.identity || isUnknown ? undefined : this.firstValueOf(table, place[0]);
     // What differs from row to row would be another value here.
     const isConstant = first !== undefined && constant.test(first);
-    return { by, type, parts: isConstant ? [`(${first}::${withoutLength(type)})`] : null };
+    return { by, type, parts: isConstant ? [first, `::${withoutLength(type)}`] : null };
   }
 
   #isSameType(table: string, before: Place, after: Place): boolean {

@@ -105,7 +105,8 @@ export class ProductionRows {
     nameOf = ({ name }: Column) => quoteIdentifier(name),
   ): string | undefined {
     if (old.isRequired || !next.isRequired || old.type !== next.type) return undefined;
-    return this.#noted.replacementOf(next, nameOf);
+    const value = this.#noted.replacementOf(next, nameOf);
+    return value && this.#noted.labelsOf(next) ? `${value}::${next.type}` : value;
   }
 
   /** Shows what the empty rows get: development may have meant only some examples of its own. */

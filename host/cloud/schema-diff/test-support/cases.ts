@@ -490,6 +490,24 @@ export const replacedValues: [
     "b",
   ],
   [
+    "a text that updates have turned into a label",
+    "CREATE TABLE t (v text);",
+    "'B'",
+    [
+      "UPDATE t SET v = lower(v)",
+      "CREATE TYPE status AS ENUM ('a', 'b')",
+      "ALTER TABLE t ALTER v TYPE status USING v::status",
+    ],
+    "b",
+  ],
+  [
+    "an empty label of a column that is required now",
+    statuses,
+    "NULL",
+    ["UPDATE t SET v = 'a' WHERE v IS NULL", "ALTER TABLE t ALTER v SET NOT NULL"],
+    "a",
+  ],
+  [
     "a label that the conversion into the new enum has replaced",
     statuses,
     "'c'",
