@@ -508,6 +508,21 @@ test("does not name what was also done in production", async () => {
   expect((await db.plan()).notes).toEqual([]);
 });
 
+test("fills a column once production has had what its source was changed by", async () => {
+  await db.setUp(`${prices} INSERT INTO products VALUES (30, true, ' Rom')`, prices);
+  const tidy = "UPDATE products SET city = trim(city)";
+  await db.develop([
+    tidy,
+    "ALTER TABLE products ADD code text",
+    "UPDATE products SET code = upper(city)",
+    "ALTER TABLE products ALTER code SET NOT NULL",
+  ]);
+  await expect(db.plan()).rejects.toThrow(tidy);
+  await db.production((await withNotedChanges([tidy])).join("; "));
+  await db.migrate();
+  expect(await db.production("SELECT code FROM products")).toEqual([{ code: "ROM" }]);
+});
+
 test("names no change of a former migration again after an undo in development, or a redo", async () => {
   await db.setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
   await rememberMigration(db.request(), await db.migrate());

@@ -28,6 +28,8 @@ const tableId = (target: string) => idOf({ kind: "table", target });
 
 export class NotedChanges {
   readonly #changes: NotedChange[];
+  /** When those were noted that somebody has made in production, too. */
+  readonly #done: Set<string>;
   readonly #values: NotedValues;
   /** By their ids, what new columns get from others. */
   readonly #calculated = new Map<string, Value>();
@@ -39,13 +41,14 @@ export class NotedChanges {
   readonly #next: Catalog;
 
   constructor(
-    changes: NotedChange[],
+    [changes, inProduction]: [development: NotedChange[], production: NotedChange[]],
     names: KnownNames,
     rows: [CatalogRows, CatalogRows],
     [old, next]: [Catalog, Catalog],
   ) {
     this.#changes = changes;
-    this.#values = new NotedValues(changes, names, rows, [old, next]);
+    this.#done = findRepeated(changes, inProduction);
+    this.#values = new NotedValues(changes, this.#done, names, rows, [old, next]);
     const [before, after] = rows.map(({ relations }) =>
       relations.map((one) => [one.identity, qualifiedName(one.schema, one.name)] as const),
     ) as [[string, string][], [string, string][]];
@@ -207,15 +210,14 @@ export class NotedChanges {
     });
   }
 
-  /** Returns what a migration leaves out, without what somebody has done in production since. */
-  leftOut(production: MigratedRows, done: NotedChange[] = []): LeftOutChange[] {
+  /** Returns what a migration leaves out. */
+  leftOut(production: MigratedRows): LeftOutChange[] {
     const counters = this.#findCounters().flatMap(([target, { at, change }]) => {
       // To go back there would give numbers once more.
       const rows = `${production.tableNow(target)} WHERE last_value < ${change.counter}`;
       const isThere = this.#old.has(idOf({ kind: "sequence", target }));
       return isThere ? { at: [at], rows, text: describe(change.sql) } : [];
     });
-    const repeated = findRepeated(this.#changes, done);
     const { differences, replaced } = this.#findDifferences(production);
     // New tables, by their identities, with the table of production that their rows come from.
     const origins = new Map<string, string>();
@@ -225,7 +227,7 @@ export class NotedChanges {
       const origin =
         names.find((name) => this.#old.has(tableId(name))) ??
         notes.map(({ identity }) => origins.get(identity)).find(Boolean);
-      if (!origin || repeated.has(first.at)) return [];
+      if (!origin || this.#done.has(first.at)) return [];
       const rows = production.tableNow(origin);
       const isForExamples = notes.some((one) => this.#values.isForExamples(one, this.#nameOf(one)));
       // In a table of one row, such as of settings, that is the same one.

@@ -50,6 +50,8 @@ const columnsByTable = (catalog: Catalog) =>
 export class NotedValues {
   readonly #tables: Map<string, { notes: NotedChange[]; find: ReturnType<typeof knownPositions> }>;
   readonly #replayed = new Map<string, Map<number, Value>>();
+  /** When those changes were noted that production's rows have had, too. */
+  readonly #done: Set<string>;
   readonly #old: Catalog;
   readonly #next: Catalog;
   readonly #columnsBefore: Map<string, Column[]>;
@@ -63,6 +65,7 @@ export class NotedValues {
 
   constructor(
     changes: NotedChange[],
+    done: Set<string>,
     names: KnownNames,
     [oldRows, nextRows]: [CatalogRows, CatalogRows],
     [old, next]: [Catalog, Catalog],
@@ -78,6 +81,7 @@ export class NotedValues {
         return [name, { notes: byIdentity.get(one.identity) ?? [], find }];
       }),
     );
+    this.#done = done;
     this.#timeSettings = oldRows.times.settings;
     this.#old = old;
     this.#next = next;
@@ -180,7 +184,8 @@ export class NotedValues {
         const after = columnsAfter.find(([position]) => position === place[0]) ?? place;
         const isOwn = this.originOf(table, place) !== undefined;
         const isUpdate = isFilled || (using !== null && this.#isSameType(table, place, after));
-        if (isOwn && isUpdate && (!isUpdated || this.isForExamples(note, table))) return [];
+        const isNeeded = isUpdated && !this.#done.has(note.at) && !this.isForExamples(note, table);
+        if (isOwn && isUpdate && !isNeeded) return [];
         if (!isFilled && !using) {
           const own = this.#read(table, place, values);
           if (own.type === this.#typeOf(table, after)) return [];

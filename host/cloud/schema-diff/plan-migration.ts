@@ -220,7 +220,7 @@ async function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
   names: KnownNames,
-  [noted, notedInProduction]: [NotedChange[], NotedChange[]],
+  noted: [development: NotedChange[], production: NotedChange[]],
   selection: SchemaSelection,
   canRun: (sql: string) => Promise<boolean>,
 ) {
@@ -238,7 +238,7 @@ async function planStatements(
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
   const leftOut = [
-    ...notedChanges.leftOut(production, notedInProduction),
+    ...notedChanges.leftOut(production),
     ...findMissingTriggers(current, desired, selection),
   ];
   const statements = [...renames.statements, ...steps, ...notedChanges.setNewCounters()];
