@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 // What the host does in the page of an embedded view. It is sent along with each call.
-import type { PageActions } from "../shared/embedded-view.ts";
+import type { PageActions, Gesture } from "../shared/embedded-view.ts";
 import {
   contentOf,
   elementIndexOverlayScript,
@@ -45,44 +45,73 @@ function requireDropdown(index: number): HTMLSelectElement {
  * A click on one of these only changes a form. Whatever else there is may send something: a switch is saved at
  * once, as one that makes something public, and a time that nobody can write is booked.
  */
-const sendsNothing =
-  "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [type=reset], [role=switch], [readonly])";
+const field =
+  "select, summary:not([onclick]), textarea, input:not([type=submit], [type=image], [type=button], [type=reset], [role=switch], [readonly])";
+
+const changedByClick = "[type=checkbox], [type=radio], [type=range], select[multiple]";
+
+/** Where the focus is, arrow keys choose something else in one of these. */
+const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=slider]";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
-/** Whether a component of the page has put something else to press into this. */
-const holdsControl = (element: Element): boolean =>
-  Array.from(element.querySelectorAll("*")).some(({ shadowRoot }) =>
-    shadowRoot?.querySelector("a, button, [role], [tabindex]"),
-  );
-
 const sendsForm = "button:not([type=button], [type=reset]), [type=submit], [type=image]";
 
-const chosenIn = (select: HTMLSelectElement) =>
-  Array.from(select.selectedOptions, ({ value }) => value).join("\n");
+/** By such a form the page only asks for another one. One that leads to no other waits for a script. */
+const getForm =
+  "form:is([method=get i], [action]:not([method])):not([action=''], [action^='#'], [action^='javascript:' i])";
 
-/** Whether somebody has ticked or chosen something else than the page offers, which is what a copy of a dropdown has. */
-function isChosen(field: Element): boolean {
-  const { checked, defaultChecked } = field as HTMLInputElement;
-  return field.localName === "select"
-    ? chosenIn(field as HTMLSelectElement) !== chosenIn(field.cloneNode(true) as HTMLSelectElement)
-    : checked !== defaultChecked;
+/** A script may send these as soon as they are written. Most texts wait for a button, also where there is no form. */
+const sentByWriting = `:is([onchange], [onchange] *):not(${getForm} *)`;
+
+/** The same for what is chosen, where no button sends it. No page tells what its scripts listen for. */
+const sentByChange = `:is([onchange], [onchange] *, [onclick], :not(form:has(${sendsForm}) *)):not(${getForm} *)`;
+
+/** Whether there is something else to press in a heading that unfolds a part of the page. */
+const holdsControl = (part: Element | ShadowRoot): boolean =>
+  part.querySelector("a, button, [role], [tabindex]") !== null ||
+  Array.from(part.querySelectorAll("*")).some(
+    ({ shadowRoot }) => shadowRoot && holdsControl(shadowRoot),
+  );
+
+/** Whether a gesture only fills in a form, or nothing. */
+function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): boolean {
+  const waits = mayFill && !element.matches(gesture === "write" ? sentByWriting : sentByChange);
+  if (gesture === "click")
+    return (
+      element.matches(field) &&
+      !holdsControl(element) &&
+      (waits || !element.matches(changedByClick))
+    );
+  if (gesture === "move") return mayFill && (waits || !element.matches(changedByMove));
+  return waits && (gesture === "write" ? takesText(element) : gesture === "choose");
 }
 
-/** What a search asks for by its form, without the scripts that may wait for its button. */
-function addressOfSearch(element: HTMLElement | null, searchForm: string): string | undefined {
-  const { form } = (element ?? {}) as HTMLInputElement;
-  if (!form?.matches(searchForm) || element?.matches("[formaction], [formmethod]"))
-    return undefined;
-  const button = element?.matches(sendsForm) ? element : null;
-  // A second one does something with what is found, such as delete it.
-  if (button && button !== form.querySelector(sendsForm)) return undefined;
-  // Lists have one form to search and to delete what is ticked, and either button sends all of it.
-  if (Array.from(form.elements).some(isChosen)) return undefined;
+const searchField =
+  ":is(input:not([type]), [type=text], [type=search]):is([type=search], [role=search] *, search *, [name=q], [name=s], [name=search])";
+
+/**
+ * What a search asks for, without the scripts that may wait for its button. A search is a form that asks by GET for
+ * words in its only field, with one button at most. Any other may order, write to somebody or delete what is ticked.
+ */
+function addressOfSearch(element: HTMLElement, gesture: Gesture): string | undefined {
+  const { form } = element as HTMLInputElement;
+  if (!form?.matches(getForm) || element.matches("[formaction], [formmethod]")) return undefined;
+  const unsent = "fieldset, output, [type=hidden], [type=button], [type=reset]";
+  const parts = [...form.elements, ...form.querySelectorAll("[type=image]")];
+  const { buttons = [], fields = [] } = Object.groupBy(
+    parts.filter((part) => !part.matches(unsent)),
+    (part) => (part.matches(sendsForm) ? "buttons" : "fields"),
+  );
+  const [text, button] = [fields[0], buttons[0]];
+  if (fields.length !== 1 || buttons.length > 1 || !text?.matches(searchField)) return undefined;
+  // A number may be how many are ordered.
+  if (!/\p{L}/u.test((text as HTMLInputElement).value)) return undefined;
+  if (element !== (gesture === "click" ? button : text)) return undefined;
   const url = new URL(form.getAttribute("action") ?? "", form.baseURI);
   url.search = "";
-  for (const [name, value] of new FormData(form, button))
+  for (const [name, value] of new FormData(form, button as HTMLElement))
     if (typeof value === "string") url.searchParams.append(name, value);
   return url.href;
 }
@@ -93,8 +122,9 @@ function findOtherSite(element: HTMLElement, isFocus: boolean): string | undefin
   const frame = parts.find((part) => "contentWindow" in part && !contentOf(part));
   if (frame) return nameOfFrame(frame);
   const { form } = element as HTMLInputElement;
-  if (!form || form.matches("[method=post i]")) return undefined;
-  const action = URL.parse(form.getAttribute("action") ?? "", form.baseURI);
+  if (!form) return undefined;
+  const address = element.getAttribute("formaction") ?? form.getAttribute("action") ?? "";
+  const action = URL.parse(address, form.baseURI);
   return action?.origin === location.origin ? undefined : action?.host;
 }
 
@@ -256,19 +286,14 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index, { isOwn, isText, isMove, isEnter, saved, searchForm }) {
+  describePress(index, { isOwn, gesture, mayFill }) {
     const element = index === null ? findFocus() : requireElement(index);
     const otherSite = element && findOtherSite(element, index === null);
     if (isOwn && !otherSite) return null;
-    if (isEnter || (index !== null && element?.matches(sendsForm))) {
-      const opens = addressOfSearch(element, searchForm);
-      if (opens && /^https?:/.test(opens)) return { opens };
-    }
-    if (isText && element && takesText(element) && !element.matches(saved)) return null;
-    if (isMove && !element?.matches(saved)) return null;
-    const isFree =
-      element?.matches(sendsNothing) && !element.matches(saved) && !holdsControl(element);
-    if (index !== null && isFree) return null;
+    const isPress = gesture === "click" || gesture === "enter";
+    const search = element && isPress && addressOfSearch(element, gesture);
+    if (search && /^https?:/.test(search)) return { opens: search };
+    if (element && isHarmless(element, gesture, mayFill)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
       if (/^https?:/.test(href)) return { opens: href };

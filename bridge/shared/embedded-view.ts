@@ -87,6 +87,9 @@ export interface ReadElement extends MappedElement {
   field: string;
 }
 
+/** A move is a key that neither presses nor writes, but may choose something else. */
+export type Gesture = "click" | "choose" | "write" | "move" | "enter" | "press";
+
 /** What the host can do in a view's page. An `index` of null stands for the whole document. */
 export interface PageActions {
   afterQueuedTasks(): Promise<void>;
@@ -104,21 +107,13 @@ export interface PageActions {
   /** Brings an element into view, and returns where a click reaches it. */
   locate(index: number): ViewPoint;
   /**
-   * What a click on an element opens or could send, or a key where the focus is; null for nothing, as
-   * for a text that is only written into a field. Pages may save at once what is changed in a field that `saved` selects.
-   * A move is a key that neither presses nor writes, but may choose something else. A search opens the page that a
-   * form of `searchForm` asks for. In a page that is the model's own, only what reaches another site counts.
+   * What a gesture on an element, or where the focus is, opens or could send; null for nothing. With `mayFill` that also holds for
+   * what is written or chosen in a form that waits for its button. In a page that is the model's own, only what reaches
+   * another site counts.
    */
   describePress(
     index: number | null,
-    how: {
-      isOwn: boolean;
-      isText: boolean;
-      isMove: boolean;
-      isEnter: boolean;
-      saved: string;
-      searchForm: string;
-    },
+    how: { isOwn: boolean; gesture: Gesture; mayFill: boolean },
   ): { page: string; element: string; fields: string[] } | { opens: string } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;

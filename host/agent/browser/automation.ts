@@ -7,6 +7,7 @@ import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import type { Gesture } from "#bridge/shared/embedded-view.ts";
 import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
@@ -17,7 +18,7 @@ import { notPublic } from "../tools/public-page.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress, type Press } from "./ask-before.ts";
 import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
-import { onlyMoves } from "./embedded/input.ts";
+import { gestureOfKeys } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
 import {
@@ -438,17 +439,9 @@ function formatReading(
   );
 }
 
-/** Keys that press what has the focus. */
-const pressingKey = /(^|\+)\s*(enter|return|space| )\s*$|[\r\n]/i;
-/** Pages have shortcuts of their own, such as one that sends a letter. */
-const shortcut =
-  /(^|\+)\s*(alt|option|control|ctrl|meta|cmd|command)\s*\+(?!\s*([acvxyz]|(arrow|page)?(left|right|up|down)|home|end|backspace|delete)\s*$)/i;
-
-const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test(keys));
-
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
-  if (name === "send_keys") return !onlyMoves(asText(keys));
+  if (name === "send_keys") return gestureOfKeys(asText(keys)) !== "move";
   return ["click_element", "select_dropdown_option", "execute_js"].includes(name);
 }
 
@@ -461,35 +454,12 @@ const actsOnElement = new Set(["click_element", "input_text", "select_dropdown_o
 const mayChange = (name: string, args: OperationArgs): boolean =>
   name === "answer_dialog" ? acceptsDialog(args) : name === "send_keys" || actsOnElement.has(name);
 
-/** What a click changes, or what else it may press in a heading that unfolds a part of the page. */
-const changedByClick =
-  "[type=checkbox], [type=radio], [type=range], select[multiple], summary[onclick], :has(a, button, [role], [tabindex])";
-
-/** Where the focus is, arrow keys choose something else in one of these. */
-const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=slider]";
-
-/** By such a form, as shops have one to sort by, the page only asks for another one. */
-const getForm = "form:is([method=get i], [action]:not([method], [action^='javascript:' i]))";
-
-/** What is looked for is a text: in a shop, a number `q` is the quantity. */
-const searchField =
-  "[type=search], :is(textarea, input:not([type]), [type=text]):is([name=q], [name=query], [name=search], [name=s])";
-
-/** Whoever writes to somebody also says who he is, and his "query" may have several lines. */
-const letterForm =
-  ":has([type=password], [type=email], [type=tel]), :has(textarea):has([type=text], input:not([type]))";
-
-/** One that leads to no other page waits for a script. One that orders something has other fields. */
-const searchForm = `${getForm}[action]:not([action=''], [action^='#']):is([role=search], :has(${searchField})):not(${letterForm})`;
-
-/**
- * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
- * listen for.
- */
-const sentByChange = `:is([onchange], [onchange] *, [onclick], :not(form:has([type=submit], [type=image], button:not([type])) *)):not(${getForm} *)`;
-
-/** Most texts wait for a button, also where there is no form. */
-const sentByWriting = `:is([onchange], [onchange] *):not(${getForm} *)`;
+function gestureOf(name: string, { keys }: OperationArgs): Gesture {
+  if (name === "send_keys") return gestureOfKeys(asText(keys));
+  if (name === "input_text") return "write";
+  if (name === "select_dropdown_option") return "choose";
+  return name === "click_element" ? "click" : "press";
+}
 
 /**
  * As the user is asked; null for what sends nothing, or only within the app that the model builds. Of a link or a
@@ -513,18 +483,11 @@ async function describePress(
   if (dialog?.type === "alert") return null;
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;
-  // Without a field that takes it, each letter may be a shortcut of the page.
-  const isKey = mayFill && name === "send_keys" && !presses(asText(args.keys));
-  const isMove = isKey && onlyMoves(asText(args.keys));
-  const isText = isKey ? !isMove : mayFill && name === "input_text";
-  const changed = isMove ? changedByMove : name === "click_element" ? changedByClick : "*";
-  const sent = isText || name === "input_text" ? sentByWriting : sentByChange;
-  const saved = mayFill ? `:is(${changed}):is(${sent})` : changed;
-  const isEnter = name === "send_keys" && /^\s*(enter|return)\s*$/i.test(asText(args.keys));
-  const how = { isOwn, isText, isMove, isEnter, saved, searchForm };
-  const target = await page.act("describePress", index, how);
+  const gesture = gestureOf(name, args);
+  const target = await page.act("describePress", index, { isOwn, gesture, mayFill });
   // A text for a link fails by itself.
-  if (target && "opens" in target) return name === "click_element" || isEnter ? target : null;
+  if (target && "opens" in target)
+    return gesture === "click" || gesture === "enter" ? target : null;
   return target && { operation: name, ...args, ...target };
 }
 
@@ -539,14 +502,7 @@ async function askBeforeForms(
 ): Promise<() => Promise<void> | undefined> {
   let answer: Promise<void> | undefined;
   const index = actsOnElement.has(name) ? Number(args.index) : null;
-  const any = {
-    isOwn: false,
-    isText: false,
-    isMove: false,
-    isEnter: false,
-    saved: "*",
-    searchForm: ":not(*)",
-  };
+  const any = { isOwn: false, gesture: "press", mayFill: false } as const;
   // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
   const changed = ask && !page.openDialog() && (await page.act("describePress", index, any));
   const mayPost = async (sendsTo: string) => {

@@ -551,7 +551,7 @@ describe("the agent's tool", () => {
       <form method="get"><select onchange="form.submit()"><option>Newest<option>Cheapest</select></form>
       <form method="post"><input aria-label="Seats" onchange="form.submit()"></form>
       <details><summary onclick="location.hash = 'paid'">Accept and pay</summary></details>
-      <form action="search"><input type="search" name="q" value="red tea"><button>Search</button><button>Delete</button></form>
+      <form action="search"><input type="search" name="q" value="red tea"><button>Search</button></form> <button>Delete</button>
       <button id="bid">Bid</button> <input readonly value="Book 10:30"> <input type="reset" value="Delete draft">
       <form action="order"><input type="number" name="q" value="1"><button>Buy now</button></form> <p contenteditable>Dear all</p>
       <script>setInterval(() => (bid.textContent = "Bid " + Date.now()), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
@@ -609,33 +609,34 @@ describe("the agent's tool", () => {
     for (const index of [12, 14, 15, 17])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     expect(await turn.run("input_text", { index: 18, text: "Hello" })).toContain('"input": true');
+    expect(await turn.run("send_keys", { keys: "!" })).toContain('"sent"');
+    expect(await turn.run("send_keys", { keys: "F10" })).toContain("BLOCKED");
     const found = { url: site("search?q=red+tea") };
     expect(await turn.result("click_element", { index: 11 })).toEqual(found);
     turn.window.destroy();
   });
 
-  test("a mission's worker searches a list, and does nothing by that with what it has ticked", async () => {
+  test("a mission's worker searches by one field, and does nothing else by a form unasked", async () => {
     const { turn } = startWorkerTurn([]);
-    const html = `<form action="search"><input type="search" name="q" value="tea"><button>Search</button>
-      <select name="action"><option value="">None<option>trash</select>
-      <input type="checkbox" name="post" checked><input type="checkbox" name="post"></form>
-      <form action="ask"><input name="name"><textarea name="query">My money, please</textarea><button>Send</button></form>`;
+    const list = '<input type="search" name="q" value="tea"><button>Search</button>';
+    const forms = [
+      '<input name="q" value="1"><button>Buy now</button>',
+      '<input name="query" value="My money, please"><button>Send</button>',
+      '<input name="day" value="Friday"><input name="search" value="Table"><button>Book</button>',
+      `${list}<button name="trash">Delete</button>`,
+      `${list}<select name="action"><option>Trash</select>`,
+      `<input type="hidden" name="lang" value="en">${list}<button type="reset">Clear</button>`,
+    ];
+    const html = forms.map((form) => `<form action="search">${form}</form>`).join("");
     const headers = { "Content-Type": "text/html" };
-    server.script(/GET .*list/, () => new Response(html, { headers }), { times: 3 });
-    const open = async () => {
-      await turn.run("go_to_url", { url: site("list") });
-      await turn.run("read_page");
-    };
-    const search = () => turn.run("click_element", { index: 1 });
-    await open();
-    await turn.run("select_dropdown_option", { index: 2, option: "trash" });
-    expect(await search()).toContain("BLOCKED");
-    await open();
-    await turn.run("click_element", { index: 4 });
-    expect(await search()).toContain("BLOCKED");
-    await open();
-    expect(await turn.run("click_element", { index: 7 })).toContain("BLOCKED");
-    expect(await search()).toContain("search?q=tea&action=&post=on");
+    server.script(/GET .*list/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("list") });
+    const page = await turn.run("read_page");
+    const buttons = Array.from(page.matchAll(/\[(\d+)\] button/g), ([, index]) => index);
+    const [clear, search, ...others] = buttons.toReversed();
+    for (const index of [clear, ...others])
+      expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    expect(await turn.run("click_element", { index: search })).toContain("search?lang=en&q=tea");
     turn.window.destroy();
   });
 
@@ -714,25 +715,25 @@ describe("the agent's tool", () => {
     const forms = ["saved", site("mailbox")].map(
       (action) => `<form method="post" action="${action}"><button>Send</button></form>`,
     );
-    const shop = `<form action="${site("search")}"><button>Subscribe</button></form>
+    const shop = `<form><button formaction="${site("search")}">Subscribe</button></form>
       <div role="button"><iframe src="${site("popup")}"></iframe></div>`;
-    const preview = await serveText(`<!doctype html>${forms.join("")}${shop}`);
+    const preview = await serveText(`<!doctype html>${shop}${forms.join("")}`);
     runningApps.set(app.id, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
     await turn.run("go_to_url", { url: preview });
     await turn.run("read_page");
-    expect(await turn.result("click_element", { index: 0 })).toMatchObject({
+    expect(await turn.result("click_element", { index: 2 })).toMatchObject({
       url: `${preview}saved`,
     });
     await turn.run("read_page");
-    expect(await turn.run("click_element", { index: 1 })).toContain("BLOCKED");
+    expect(await turn.run("click_element", { index: 3 })).toContain("BLOCKED");
     expect(asked).toEqual([
-      expect.stringMatching(/"element":"button Send".*"sendsTo":".*mailbox"/),
+      expect.stringContaining(`"element":"button Send ${new URL(site()).host}"`),
     ]);
     for (const _ of ["Subscribe", "the frame"])
       expect(await turn.run("send_keys", { keys: "Tab" })).toContain("sent");
     expect(await turn.run("send_keys", { keys: "Enter" })).toContain("BLOCKED");
     expect(asked[1]).toContain(`"element":"iframe ${new URL(site()).host}"`);
-    for (const index of [2, 3])
+    for (const index of [0, 1])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     turn.window.destroy();
   });

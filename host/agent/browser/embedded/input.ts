@@ -1,5 +1,10 @@
 // The agent's own hand: the browser cannot tell it from the user's.
-import { modifierBits, type ViewKeyInput, type ViewPoint } from "#bridge/shared/embedded-view.ts";
+import {
+  modifierBits,
+  type Gesture,
+  type ViewKeyInput,
+  type ViewPoint,
+} from "#bridge/shared/embedded-view.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
 
 export async function clickAt(view: EmbeddedView, place: ViewPoint): Promise<void> {
@@ -90,14 +95,21 @@ const movingKeys = new Set(
 );
 
 /**
- * Whether keys only lead through a page, mark or copy. Others do something with what is chosen there, as Delete in a
- * mailbox.
+ * What keys do in a page: lead through it, mark or copy; write or erase in a field; or press something there. A page
+ * may wait for any other key, such as F10 to send a letter.
  */
-export function onlyMoves(keys: string): boolean {
+export function gestureOfKeys(keys: string): Gesture {
   const press = findPress(keys);
-  if (!press) return false;
-  const { key, bits } = press;
-  return movingKeys.has(key.key) || ((bits & command) !== 0 && /^[ac]$/i.test(key.key));
+  if (!press) return /[\r\n]/.test(keys) ? "press" : "write";
+  const { key, bits, types } = press;
+  if (key.key === "Enter") return bits === 0 ? "enter" : "press";
+  if (types) return "write";
+  const held = bits & ~modifierBits.shiftKey;
+  if (held === 0 && movingKeys.has(key.key)) return "move";
+  if (held === 0 && /^(Backspace|Delete)$/.test(key.key)) return "write";
+  if (bits !== modifierBits.ctrlKey && bits !== modifierBits.metaKey) return "press";
+  if (/^[ac]$/i.test(key.key)) return "move";
+  return /^[vxyz]$/i.test(key.key) ? "write" : "press";
 }
 
 /** Whether keys are a text, and no single key with or without modifiers. */
