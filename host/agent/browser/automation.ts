@@ -476,8 +476,10 @@ async function describePress(
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
   const dialog = page.openDialog();
-  // In its app there may be a frame of another site, as for bookings.
-  const isOwn = address !== null && mayTryOut(address, call);
+  // From its app a script may also write to another site, as to a team's chat.
+  const isOutward = /https?:/i.test(asText(args.code).replaceAll(address?.origin ?? "", ""));
+  // In it there may be a frame of another site, as for bookings.
+  const isOwn = address !== null && mayTryOut(address, call) && !isOutward;
   if (isOwn && dialog) return null;
   // An alert leaves no choice.
   if (dialog?.type === "alert") return null;

@@ -724,15 +724,21 @@ describe("the agent's tool", () => {
     expect(await turn.result("click_element", { index: 2 })).toMatchObject({
       url: `${preview}saved`,
     });
+    const post = (url: string) => ({
+      code: `fetch("${url}", { method: "POST" }).then(() => "sent")`,
+    });
+    expect(await turn.run("execute_js", post(preview))).toContain("sent");
+    expect(await turn.run("execute_js", post(site("chat")))).toContain("BLOCKED");
     await turn.run("read_page");
     expect(await turn.run("click_element", { index: 3 })).toContain("BLOCKED");
-    expect(asked).toEqual([
+    expect(asked.splice(0)).toEqual([
+      expect.stringContaining("fetch("),
       expect.stringContaining(`"element":"button Send ${new URL(site()).host}"`),
     ]);
     for (const _ of ["Subscribe", "the frame"])
       expect(await turn.run("send_keys", { keys: "Tab" })).toContain("sent");
     expect(await turn.run("send_keys", { keys: "Enter" })).toContain("BLOCKED");
-    expect(asked[1]).toContain(`"element":"iframe ${new URL(site()).host}"`);
+    expect(asked[0]).toContain(`"element":"iframe ${new URL(site()).host}"`);
     for (const index of [0, 1])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     turn.window.destroy();
