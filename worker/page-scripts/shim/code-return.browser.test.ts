@@ -6,13 +6,14 @@ import {
   forgetEntries,
   people,
   readOrders,
+  startEntriesPage,
   waitForLoss,
   waitForNoLoss,
   whenKept,
 } from "../test-support/test-entries.ts";
-import { handled, page, panel, post, startTestPage } from "../test-support/test-page.ts";
+import { handled, page, panel, post } from "../test-support/test-page.ts";
 
-startTestPage();
+startEntriesPage();
 
 test.each([
   ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],

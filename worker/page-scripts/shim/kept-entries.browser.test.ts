@@ -5,16 +5,18 @@ import {
   enterAndChange,
   forgetEntries,
   isErrorTold,
+  judgeNow,
   listCopies,
   people,
   readOrders,
+  startEntriesPage,
   waitForLoss,
   waitForNoLoss,
   whenKept,
 } from "../test-support/test-entries.ts";
-import { next, page, panel, post, proxyUrl, startTestPage } from "../test-support/test-page.ts";
+import { next, page, panel, post, proxyUrl } from "../test-support/test-page.ts";
 
-startTestPage();
+startEntriesPage();
 
 test("the user may have his entries back after a recording has cleared them", async () => {
   await forgetEntries();
@@ -64,12 +66,13 @@ test.each([
     expect(await page.evaluate("localStorage.notes")).toBe("Call Ida");
     expect(await panel.evaluate(isErrorTold)).toBe(false);
     await panel.evaluate("received.splice(0)");
+    await judgeNow();
     const { examples } = await next("morvint-page-lacks-entries");
     expect(examples).toEqual(added ? [added] : []);
     await changeCode(code);
     await page.evaluate(`localStorage.setItem("orders", "[]")`);
-    await panel.waitForFunction(isErrorTold);
     await waitForLoss("Anna");
+    await panel.waitForFunction(isErrorTold);
   },
 );
 
@@ -109,8 +112,7 @@ test.each([
 ])("the user is told of no loss when %s", async (_, script, saved = people) => {
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
-  // The page judges its code only after a moment.
-  await page.evaluate("new Promise((isOver) => setTimeout(isOver, 3000))");
+  await judgeNow();
   await listCopies();
   expect(await panel.evaluate("received.find(({ examples }) => examples?.[0])")).toBeUndefined();
   // The next tests have the same storage.
@@ -339,6 +341,18 @@ test("a page of Next loads its entries anew with changed code, once the user has
   await page.waitForFunction("!window.isFormer");
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await waitForLoss();
+});
+
+test("a page is loaded anew although the browser does not answer what it keeps", async () => {
+  await page.evaluate(`new Promise((isHeld) => {
+    navigator.locks.request("morvint-kept", () => new Promise(isHeld));
+  })`);
+  await page.evaluate(`{
+    isFormer = true;
+    // As if another window had brought entries back.
+    dispatchEvent(new StorageEvent("storage", { key: "morvint-returned", newValue: Date.now() }));
+  }`);
+  await page.waitForFunction("!window.isFormer");
 });
 
 test("an update of a window saves nothing over what the user has entered in another one", async () => {

@@ -1,8 +1,13 @@
 import { expect, test } from "vitest";
-import { bringBack, forgetEntries, listCopies } from "../test-support/test-entries.ts";
-import { page, post, startTestPage } from "../test-support/test-page.ts";
+import {
+  bringBack,
+  forgetEntries,
+  listCopies,
+  startEntriesPage,
+} from "../test-support/test-entries.ts";
+import { page, post } from "../test-support/test-page.ts";
 
-startTestPage();
+startEntriesPage();
 
 /** Each test has a database of its own: its deletion would make copies, too. */
 const inGallery = (code: string) =>

@@ -47,7 +47,9 @@ let isLeaving = false;
 
 function loadAnew(): void {
   isLeaving = true;
-  void changeKept(() => {}).finally(() => {
+  // The browser may never answer where the former page has ended as it kept something. The next page takes over the notes.
+  const patience = new Promise((end) => setTimeout(end, beginMs));
+  void Promise.race([changeKept(() => {}), patience]).finally(() => {
     loadAndGoOn();
     // The app may ask the user first, who stays.
     setTimeout(() => (isLeaving = false), beginMs);
@@ -260,7 +262,8 @@ export function keepStoredLists(): void {
 
   window.addEventListener("storage", ({ key, newValue }) => {
     savedElsewhere.set(key, performance.now());
-    if (key === returnedName && newValue !== null) loadAnewAfterDraft();
+    // The page that is loaded for it may hear of it, too.
+    if (key === returnedName && Number(newValue) > performance.timeOrigin) loadAnewAfterDraft();
   });
 
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -346,7 +349,7 @@ export function keepStoredLists(): void {
     if (isLeaving) showReturned();
   };
   const showReturned = () => {
-    setItem.call(localStorage, returnedName, "");
+    setItem.call(localStorage, returnedName, `${Date.now()}`);
     removeItem.call(localStorage, returnedName);
     loadAnew();
   };

@@ -1,4 +1,5 @@
-import { next, page, panel, post } from "./test-page.ts";
+import { afterEach, expect, onTestFinished } from "vitest";
+import { next, page, panel, post, startTestPage } from "./test-page.ts";
 
 export const people = '[{"name":"Anna"},{"name":"Ben"}]';
 export const readOrders = () => page.evaluate("localStorage.orders");
@@ -8,13 +9,25 @@ export const forgetEntries = () =>
   page.evaluate(`sessionStorage.clear(), navigator.locks.request("morvint-kept", () =>
     navigator.storageBuckets.delete("morvint-kept"))`);
 
-export const whenKept = () => page.evaluate(`navigator.locks.request("morvint-kept", () => {})`);
+/** Asks again where the page has just been loaded anew. */
+export const whenKept = () =>
+  expect
+    .poll(() => page.evaluate(`navigator.locks.request("morvint-kept", () => true)`))
+    .toBe(true);
+
+/** As `startTestPage`. A page that ended while it keeps copies could leave the next one waiting for the browser. */
+export function startEntriesPage(): void {
+  startTestPage();
+  afterEach(whenKept);
+}
 
 /** Enters a list as a user does, and runs code that has come since. */
 export async function enterAndChange(script: string, isNewCode = true): Promise<void> {
   await forgetEntries();
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${people}')`);
+  // New code comes long after the page has begun.
+  await judgeNow();
   if (isNewCode) await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
   else await page.goto(page.url());
   // The click must come after the script: a browser may take it first.
@@ -32,17 +45,28 @@ export async function enterAndChange(script: string, isNewCode = true): Promise<
 
 export const changeCode = (at = Date.now() + 1) => page.addScriptTag({ url: `/menu.js?t=${at}` });
 export const isErrorTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
+/** The page judges its code only after a moment, which this ends. */
+export const judgeNow = () => page.evaluate("judgeNow()").then(whenKept);
+
+async function waitForExamples(condition: string): Promise<void> {
+  const isTold = `received.some(({ examples }) => examples && ${condition})`;
+  await expect.poll(() => judgeNow().then(() => panel.evaluate(isTold))).toBe(true);
+}
+
 /** Of the entries that the user misses, one must have this text. */
 export const waitForLoss = (text = "") =>
-  panel.waitForFunction(
-    `received.some(({ examples = [] }) => examples.some((one) => one.includes("${text}")))`,
-  );
-export const waitForNoLoss = () =>
-  panel.waitForFunction("received.some(({ examples }) => examples?.length === 0)");
+  waitForExamples(`examples.some((one) => one.includes("${text}"))`);
+export const waitForNoLoss = () => waitForExamples("examples.length === 0");
 
 export async function listCopies() {
-  await post({ type: "morvint-list-copies" });
-  return (await next("morvint-page-has-copies")).copies;
+  const ask = () => post({ type: "morvint-list-copies" });
+  // A page that is just being loaded hears nothing.
+  const timer = setInterval(() => void ask(), 5_000);
+  onTestFinished(() => clearInterval(timer));
+  await ask();
+  const { copies } = await next("morvint-page-has-copies");
+  clearInterval(timer);
+  return copies;
 }
 
 /** As the user finds them under "Earlier Entries". */

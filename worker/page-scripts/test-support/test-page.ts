@@ -155,6 +155,25 @@ const serveHtml = (html: () => string) =>
     else response.setHeader("content-type", "text/html").end(html());
   });
 
+/**
+ * A page gives new code three seconds before it judges what that has lost. A test that has done all ends this
+ * wait by `judgeNow`. Among the page's waits of that length, it is the one whose function clears its own timer.
+ */
+const judgeOnDemand = `{
+  const { setTimeout, clearTimeout } = window;
+  const waiting = new Map();
+  window.setTimeout = (run, ...more) => {
+    const timer = setTimeout(run, ...more);
+    if (more[0] === 3000 && String(run).includes("clearTimeout")) waiting.set(timer, run);
+    return timer;
+  };
+  window.clearTimeout = (timer) => {
+    waiting.delete(timer);
+    clearTimeout(timer);
+  };
+  window.judgeNow = () => waiting.forEach((judge) => judge());
+}`;
+
 /** Each test begins with the app in a frame of the panel, as the preview has it. */
 export function startTestPage(): void {
   beforeAll(async () => {
@@ -180,6 +199,7 @@ export function startTestPage(): void {
     browser = await chromium.launch({ executablePath: findBrowser()?.path });
     panel = await browser.newPage();
     panel.setDefaultTimeout(0);
+    await panel.addInitScript(judgeOnDemand);
   });
 
   beforeEach(async () => {
