@@ -166,13 +166,14 @@ test.each([
   ["UPDATE t SET plan = CASE id WHEN 1 THEN 'gold' ELSE 'basic' END"],
   ["UPDATE t SET plan = repeat('*', 1 + id % 5)"],
   ["UPDATE t SET plan = floor(random() * 100)"],
+  ["UPDATE t SET plan = 'admin' WHERE email = 'Ada@x.org'"],
   // Made from what was hidden from development.
   ["UPDATE t SET email = 'user' || id || '@example.com'", "UPDATE t SET plan = lower(email)"],
   // Another owner's number in production, and a table that comes without its rows.
   ["UPDATE t SET owner_id = 'x1'"],
   ["UPDATE t SET city = split_part(email, '@', 2)"],
 ])("leaves new columns empty that only suit the rows of development: %s", async (...changes) => {
-  const table = "CREATE TABLE t (id int PRIMARY KEY, email text);";
+  const table = "CREATE TABLE t (id int PRIMARY KEY, email text UNIQUE);";
   await db.setUp(`${table} INSERT INTO t VALUES (1, 'Ada@x.org')`, table);
   const add = [
     "CREATE TABLE cities (name text PRIMARY KEY)",

@@ -141,14 +141,19 @@ export class NotedValues {
     return first.value === null ? undefined : `${quoteLiteral(first.value)}::${type}`;
   }
 
-  /** Whether a statement compares numbers of rows with given ones. In production these belong to other rows. */
-  isForExamples(note: NotedChange, table: string, compared = note.change.keys): boolean {
-    return compared.some((name) => {
-      const position = note.columns.find(([, other]) => other === name)?.[0];
-      const column = this.#columnAt(table, position);
-      const isNumber = /^(\w*int\w*|uuid)$/.test(column?.type ?? "");
-      return isId(name) || (column && isNumber && this.#unique.has(idOf(column)));
-    });
+  /** Whether a statement chooses rows by their numbers. In production these belong to other rows. */
+  isForExamples(note: NotedChange, table: string): boolean {
+    return note.change.keys.some((name) =>
+      this.#tellsApart(note, table, name, /^(\w*int\w*|uuid)$/),
+    );
+  }
+
+  #tellsApart(note: NotedChange, table: string, name: string, type = /./): boolean {
+    const position = note.columns.find(([, other]) => other === name)?.[0];
+    const column = this.#columnAt(table, position);
+    return (
+      isId(name) || (column && type.test(column.type) && this.#unique.has(idOf(column))) === true
+    );
   }
 
   labelsOf(catalog: Catalog, type: string): string[] | undefined {
@@ -206,14 +211,17 @@ export class NotedValues {
   /** Whether production's rows need what a statement has given those of development in a new column. */
   #suitsAll(table: string, note: NotedChange, [position, name]: Place, using: Setter["using"]) {
     const { keys, compared } = note.change;
-    const others = [...keys, ...compared].filter((one) => one !== name);
+    // By a number, or an address.
+    const isChosen = [...keys, ...compared].some(
+      (one) => one !== name && this.#tellsApart(note, table, one),
+    );
     const column = this.#columnAt(table, position);
     const id = column && idOf(column);
     const refers = id && (this.#references.has(id) || (isId(column.name) && !this.#unique.has(id)));
     // As by `owner_id = 5`: other rows have such numbers there, or none.
     const isGiven = using?.some((part, index) => index % 2 === 0 && /['\d]/.test(part));
     const namesRows = refers && (isGiven || this.#references.get(id));
-    return !namesRows && !this.isForExamples(note, table, others);
+    return !namesRows && !isChosen;
   }
 
   /** Returns what a statement has made of a column, or an unknown value if the row alone does not tell. */
