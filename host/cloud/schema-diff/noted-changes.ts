@@ -116,7 +116,7 @@ export class NotedChanges {
     const row = [...read].map((one) => `NULL::${one.type} AS ${ownName(one)}`).join(", ");
     if (!(await canRun(`${sql} FROM (SELECT ${row} OFFSET 0) AS row`))) return false;
     // What one statement has made and another one has read would be made anew for that, such as a random code.
-    const called = [...sql.matchAll(/(\w+)"?\s*\(/g)].map(([, name]) => quoteLiteral(name!));
+    const called = [...sql.matchAll(/(?<!\w)(\w+)"?\s*\(/g)].map(([, name]) => quoteLiteral(name!));
     return (
       value.by.size === 1 ||
       canRun(
