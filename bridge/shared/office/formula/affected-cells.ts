@@ -46,8 +46,13 @@ function findChangedCells(before: Workbook, after: Workbook): WorkbookPosition[]
       if (cells === oldGrid[row]) continue;
       for (const [col, cell] of cells.entries()) {
         const old = cellAt(oldGrid, { row, col });
-        if (cell !== old && (cell.text !== old.text || cell.loaded !== old.loaded))
-          changed.push({ sheet, row, col });
+        // A formula with a mistake may have the text of the right one, which is kept with the signs of files.
+        const isSame =
+          cell === old ||
+          (cell.text === old.text &&
+            cell.loaded === old.loaded &&
+            formulaIn(cell) === formulaIn(old));
+        if (!isSame) changed.push({ sheet, row, col });
       }
     }
   }

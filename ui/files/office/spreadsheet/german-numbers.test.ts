@@ -74,6 +74,16 @@ test.each(["=ROUND(A1*1,19)", "=SUMME(12,50,3,20)", "=WENN(A1>1,5,2)", "=ROUND(2
   },
 );
 
+test("a formula is calculated once its mistake is corrected", () => {
+  const session = openSheet();
+  const at = { row: 1, col: 0 };
+  session.setText(at, "=ROUND(4,6)");
+  session.setText(at, "=ROUND(4;6)");
+  expect(session.values[1]?.[0]).toBe(4);
+  session.setText(at, "=ROUND(4,6)");
+  expect(session.values[1]?.[0]).toBe("=ROUND(4,6)");
+});
+
 test.each([
   ["=MAX(0,1500-A1)", "=MAX(0;1500-A1)"],
   ['=IF(A1=.5,"1,5",Data2!B1*1.19)', '=IF(A1=0,5;"1,5";Data2!B1*1,19)'],
