@@ -4,6 +4,7 @@ import {
   formatForUser,
   isFormula,
   readTypedCell,
+  shownText,
 } from "../formula/cell-values.ts";
 import {
   decimalsOf,
@@ -17,7 +18,7 @@ import {
 } from "../formula/number-formats.ts";
 import { areOthers, currenciesOf } from "../currency-names.ts";
 import { localDateFormat, userForms } from "../local-forms.ts";
-import { readDay, type TypedText } from "../typed-text.ts";
+import { dateSerial, readDay, type TypedText } from "../typed-text.ts";
 import type { CellPosition } from "../formula/addresses.ts";
 import { toLocalFormula } from "../formula/typed-formula.ts";
 import { parseFormula } from "../formula/parser.ts";
@@ -102,17 +103,34 @@ export function withFormatAbove(
 
 const showsDays = (code: string | undefined) => ["date", "datetime"].includes(formatKind(code));
 
+/** Reads a day that is typed as a format shows it, such as 30/12/2026 where people write the year first. */
+function readDayAsShown(typed: string, numberFormat?: string): number | undefined {
+  const [, first, , second, year] =
+    /^(\d\d?)([-./])(\d\d?)\2(\d{4}|\d\d)$/.exec(typed.trim()) ?? [];
+  if (!year) return undefined;
+  // A year may have two digits.
+  const numbersIn = (text: string) =>
+    (text.match(/\d+/g) ?? []).slice(0, 3).map((number) => Number(number) % 100);
+  const isShown = (day: number | undefined) =>
+    day !== undefined &&
+    numbersIn(shownText({ text: typed, style: { numberFormat } }, day)).join() ===
+      numbersIn(typed).join();
+  const dayOf = (month = "", day = "") =>
+    dateSerial(Number(year.padStart(4, "20")), Number(month), Number(day));
+  return [dayOf(second, first), dayOf(first, second)].find(isShown);
+}
+
 /**
  * Among dates, "15.1." is a day of this year, as spreadsheet programs complete it, and 15-1-27 is 15/1/27.
  * Anywhere else, it may be a file's number.
  */
 function withYear(typed: string, code: string | undefined): string {
   if (!showsDays(code) || typeof readTypedCell(typed).value !== "string") return typed;
-  const day = readDay(typed, new Date().getFullYear());
-  if (day !== undefined) return editTextOf(day, localDateFormat);
-  if (!/^\d\d?([-/])\d\d?\1\d\d$/.test(typed)) return typed;
-  const local = typed.replaceAll(/[-/]/g, userForms.dateSign);
-  return typeof readTypedCell(local).value === "string" ? typed : local;
+  const hasShortYear = /^\d\d?([-/])\d\d?\1\d\d$/.test(typed);
+  const local = hasShortYear ? typed.replaceAll(/[-/]/g, userForms.dateSign) : typed;
+  if (typeof readTypedCell(local).value !== "string") return local;
+  const day = readDay(typed, new Date().getFullYear()) ?? readDayAsShown(typed, code);
+  return day === undefined ? typed : editTextOf(day, localDateFormat);
 }
 
 /** As `withYear`, in a CSV file, whose cells have no formats. */
