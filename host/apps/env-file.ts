@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { homedir } from "node:os";
-import { delimiter, isAbsolute, join } from "node:path";
+import { basename, delimiter, isAbsolute, join } from "node:path";
 import { parseEnv } from "node:util";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -10,7 +10,12 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { findPastedKeys, isDotenvName, maskPrinted } from "#host/base/secret-files.ts";
+import {
+  findPastedKeys,
+  isDotenvName,
+  isSecretPath,
+  maskPrinted,
+} from "#host/base/secret-files.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
@@ -143,11 +148,11 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
 /** Also those of the parts of a workspace, or of a server in a folder of its own. */
 const variableFiles = "{,*/,*/*/}.env{,.development,.production}{,.local}";
 
-export async function readVariableFiles(appPath: string) {
+export async function readVariableFiles(appPath: string, files = variableFiles) {
   const { glob } = await import("tinyglobby");
   const ignore = ["**/node_modules/**", "**/.git/**"];
   const options = { cwd: appPath, dot: true, expandDirectories: false, followSymbolicLinks: false };
-  const names = await glob(variableFiles, { ...options, ignore });
+  const names = await glob(files, { ...options, ignore });
   const read = (name: string) => readProjectText(appPath, name).catch(() => null);
   return Promise.all(
     names.toSorted().map(async (name) => ({ name, text: (await read(name)) ?? "" })),
@@ -181,6 +186,27 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
   // Turborepo hands on none but those that its own settings name.
   if (isPart && variables.length > 0) variables.unshift(["TURBO_ENV_MODE", "loose"]);
   return Object.fromEntries(variables);
+}
+
+/**
+ * What `.env.local` has in the place of values of `.env`. Most scripts read none but that: a migration would change
+ * the database there, while the preview shows another. What further files have, such as `.env.test`, is left to
+ * whoever reads these.
+ */
+export async function readCommandVariables(appPath: string): Promise<Record<string, string>> {
+  const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
+  if (!text) return {};
+  const files = (await readVariableFiles(appPath, "{,*/,*/*/}.env*"))
+    .filter(({ name }) => name !== envLocalName && isSecretPath(name))
+    .map((file) => ({ isPlain: basename(file.name) === ".env", values: parseEnv(file.text) }));
+  const variables: Record<string, string> = {};
+  for (const [key, value = ""] of Object.entries(parseEnv(text))) {
+    const others = files.filter(({ values }) => key in values);
+    const isReplaced = others.some(({ values }) => values[key] !== value);
+    if (key !== "NODE_ENV" && isReplaced && others.every(({ isPlain }) => isPlain))
+      variables[key] = await readReferences(appPath, value);
+  }
+  return variables;
 }
 
 /** The variables of all the files that an app reads. */

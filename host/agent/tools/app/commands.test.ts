@@ -515,6 +515,20 @@ test("what a program prints is shown without the secrets of the app and the shel
   expect((await readPrintedMask(path))(path)).toBe(path);
 });
 
+test("a migration changes the database that the preview shows", async () => {
+  trustCommands();
+  const app = host.addApp({
+    ".env": "DB=customers\nTEST_DB=a\nSAME=a\n",
+    ".env.local": "DB=trial\nTEST_DB=b\nSAME=a\nNEW=b\n",
+    ".env.test": "TEST_DB=c\n",
+    ".env.example": "DB=\n",
+  });
+  const print = shell('echo "$DB, $TEST_DB, $SAME, $NEW"');
+  expect(await startTestTurn(host, app).call("execute_command", print)).toBe(
+    "Command exited with code 0.\nAs the preview, it had these of .env.local and not those of .env: DB\ntrial, , ,",
+  );
+});
+
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
   const app = addRunnableApp(host, {
     "logs/main.log": Array.from({ length: 30 }, (_, line) => `${line}\n`).join(""),

@@ -7,7 +7,7 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp, hasVersions, mayRunToolsOf } from "#host/apps/app-records.ts";
 import { listUnkept } from "#host/apps/changes/entries.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
-import { readPrintedMask } from "#host/apps/env-file.ts";
+import { readCommandVariables, readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { findMisspelled } from "#host/base/spelling.ts";
@@ -81,7 +81,7 @@ export const executeCommandTool = defineTool({
     };
   },
   async run(input, call) {
-    const result = await runCommand(input, call);
+    const { result, variables } = await runCommand(input, call);
     // Nobody knows which files the command has changed.
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
@@ -92,7 +92,7 @@ export const executeCommandTool = defineTool({
       cleanTerminalOutput(result.stderr),
     ].map(trimLines);
     const mask = await call.inFolder(readPrintedMask);
-    const end = describeEnd(result);
+    const end = [describeEnd(result), ...describeVariables(variables)].join("\n");
     const shown = fitLastLines(
       mask(outputs.filter(Boolean).join("\n")).split(/\r?\n/),
       call.maxLength - end.length - 1,
@@ -147,7 +147,7 @@ interface Command {
 function runCommand(
   { command, args = [], timeout_seconds }: Command,
   { appId, requestId, abortSignal, begin }: ToolCall,
-): Promise<BufferedProcessResult> {
+): Promise<{ result: BufferedProcessResult; variables: Record<string, string> }> {
   return appOperationCoordinator.run(
     {
       appId,
@@ -163,10 +163,12 @@ function runCommand(
       const manager = choosePackageManager({ signal, pnpmAvailable: true });
       // The user may have another version of it, or none: the project keeps its packages and lock file.
       const ownVersion = manager.startsWith(`${command}@`) ? npxOptionsFor(manager) : [];
+      const variables = mayRunToolsOf(appId) ? await readCommandVariables(folder) : {};
       // With the pnpm that the app was installed with. npm warns of each of its settings.
       const env = {
         ...(await commitAuthorVariables(folder)),
         ...(manager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
+        ...variables,
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
       };
@@ -197,10 +199,10 @@ function runCommand(
         );
         await gitUntrackPaths({ path: folder, filepaths: [...respelled] });
       }
-      if (mayRunToolsOf(appId)) return result;
+      if (mayRunToolsOf(appId)) return { result, variables };
       for (const { path } of changes) await noteOwnFile(join(folder, path));
       await rememberObeyed({ command, args }, folder);
-      return result;
+      return { result, variables };
     },
   );
 }
@@ -213,6 +215,13 @@ function withSafePython(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessE
   const others = (env.PYTHONPATH ?? "").split(delimiter).filter((entry) => isAbsolute(entry));
   const path = [pythonFolder, ...others].join(delimiter);
   return { ...env, PYTHONPATH: path, DOCUMENTS_FOLDER: folder };
+}
+
+function describeVariables(variables: Record<string, string>): string[] {
+  const names = Object.keys(variables).join(", ");
+  return names
+    ? [`As the preview, it had these of .env.local and not those of .env: ${names}`]
+    : [];
 }
 
 function describeEnd({ aborted, timedOut, code }: BufferedProcessResult): string {
