@@ -16,8 +16,10 @@ import {
 } from "#bridge/contracts/user-input.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
+import { forkChat, readForkPoint } from "#host/versions/operations/chat-fork.ts";
 import { TestChat } from "#testing/chat.ts";
 import { writeFiles } from "#testing/files.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -284,7 +286,7 @@ describe("the push of a mission's sub-agent", () => {
     return { mission, decide, isPushed, remote };
   }
 
-  test.each(["runs the worker", "writes in his chat"])(
+  test.each(["runs the worker", "writes in his chat", "writes in a fork of it"])(
     "is held as well when the user %s",
     async (way) => {
       writeSettings({ agentToolConsents: { execute_command: "always" } });
@@ -298,12 +300,19 @@ describe("the push of a mission's sub-agent", () => {
       );
       const { projectId, slug } = mission.ref;
       const worker = loadMissionTasks(projectId, slug).get("milestone-1");
-      const chat = await TestChat.open(host.window, findTaskChat(worker!.id)!);
+      let chatId = findTaskChat(worker!.id)!;
+      if (way.includes("fork")) {
+        const question = { chatId, role: "user", content: "Why?" } as const;
+        const { id: messageId } = db.insert(messages).values(question).returning().get();
+        chatId = await forkChat(readForkPoint({ appId: projectId!, chatId, messageId }), null);
+      }
+      const chat = await TestChat.open(host.window, chatId);
       await (way === "runs the worker"
         ? host.window.request(taskContracts.runTaskNow, worker!.id)
         : chat.submit("Ship it"));
       await mission.until(({ approvalsPending }) => approvalsPending.length === 2);
       expect(isPushed()).toBe(false);
+      await chat.cancel();
     },
   );
 
