@@ -133,6 +133,16 @@ function withYear(typed: string, code: string | undefined): string {
   return day === undefined ? typed : editTextOf(day, localDateFormat);
 }
 
+/** A day in another order than the country's is a text, which totals by the month leave out. */
+export function isTextAmongDates(grid: Grid, at: CellPosition): boolean {
+  const cell = cellAt(grid, at);
+  return (
+    /^\d\d?([-./])\d\d?\1\d{4}$/.test(cell.text) &&
+    typeof constantOf(cell) === "string" &&
+    showsDays(cell.style?.numberFormat ?? formatAbove(grid, at, formatIn))
+  );
+}
+
 /** As `withYear`, in a CSV file, whose cells have no formats. */
 export const withYearAbove = (typed: string, grid: Grid, position: CellPosition): string =>
   withYear(typed, localDateFormat) === typed

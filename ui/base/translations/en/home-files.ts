@@ -234,6 +234,7 @@ export const files = {
     sortedColumns: "Only {{columns}} was sorted. What stands beside it has not moved.",
     textNotCounted:
       "“{{text}}” is a text, so totals leave it out. Amounts are written as {{example}}.",
+    textNoDate: "“{{text}}” is a text, not a date. Dates are written as {{example}}.",
     pastedResults:
       "Some formulas read cells that were not copied. Their results were pasted instead.",
     align: { left: "Align left", center: "Align center", right: "Align right" },

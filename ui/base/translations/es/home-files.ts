@@ -234,6 +234,7 @@ export const files: Translation<typeof english> = {
     sortedColumns: "Solo se ordenó {{columns}}. Lo que está al lado no se ha movido.",
     textNotCounted:
       "«{{text}}» es un texto, así que los totales no lo incluyen. Los importes se escriben como {{example}}.",
+    textNoDate: "«{{text}}» es un texto, no una fecha. Las fechas se escriben como {{example}}.",
     pastedResults:
       "Algunas fórmulas leen celdas que no se copiaron. En su lugar se pegaron sus resultados.",
     align: { left: "Alinear a la izquierda", center: "Centrar", right: "Alinear a la derecha" },

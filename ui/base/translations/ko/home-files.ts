@@ -230,6 +230,7 @@ export const files: Translation<typeof english> = {
     sortedColumns: "{{columns}}만 정렬했습니다. 그 옆에 있는 내용은 옮기지 않았습니다.",
     textNotCounted:
       "“{{text}}”은(는) 텍스트이므로 합계에 포함되지 않습니다. 금액은 {{example}}처럼 씁니다.",
+    textNoDate: "“{{text}}”은(는) 날짜가 아니라 텍스트입니다. 날짜는 {{example}}처럼 씁니다.",
     pastedResults: "일부 수식은 복사되지 않은 셀을 읽습니다. 대신 그 결과를 붙여넣었습니다.",
     align: { left: "왼쪽 맞춤", center: "가운데 맞춤", right: "오른쪽 맞춤" },
     deleteBlock: {

@@ -232,6 +232,7 @@ export const files: Translation<typeof english> = {
     sortedColumns: "Só {{columns}} foi classificado. O que está ao lado não se moveu.",
     textNotCounted:
       "“{{text}}” é um texto, por isso os totais não o incluem. Os valores são escritos como {{example}}.",
+    textNoDate: "“{{text}}” é um texto, não uma data. As datas são escritas como {{example}}.",
     pastedResults:
       "Algumas fórmulas leem células que não foram copiadas. Em vez delas, foram colados os resultados.",
     align: { left: "Alinhar à esquerda", center: "Centralizar", right: "Alinhar à direita" },

@@ -224,6 +224,7 @@ export const files: Translation<typeof english> = {
     discardEdits2: "放弃编辑",
     sortedColumns: "仅对 {{columns}} 进行了排序，旁边的内容没有移动。",
     textNotCounted: "“{{text}}”是文本，因此合计不会计入。金额的写法如 {{example}}。",
+    textNoDate: "“{{text}}”是文本，不是日期。日期的写法如 {{example}}。",
     pastedResults: "部分公式引用了未复制的单元格，因此粘贴的是其结果。",
     align: { left: "左对齐", center: "居中对齐", right: "右对齐" },
     deleteBlock: {

@@ -13,7 +13,12 @@ import {
   type ValueGrid,
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
-import { constantOf, formatForUser, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  constantOf,
+  editTextOf,
+  formatForUser,
+  isFormula,
+} from "#bridge/shared/office/formula/cell-values.ts";
 import { countOn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
@@ -40,12 +45,14 @@ import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import {
   asRead,
+  isTextAmongDates,
   labelsOf,
   textToEdit,
   withFormatAbove,
   withTypedText,
   withYearAbove,
 } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { localDateFormat } from "#bridge/shared/office/local-forms.ts";
 import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
 import { showDecimals } from "#bridge/shared/office/sheets/show-decimals.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
@@ -408,6 +415,14 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const text = findUncountedText(this.workbook, sheet, cells);
     const example = formatForUser("#,##0.00", 1234.5);
     if (text) showWarning(phrase("home:files.office.textNotCounted", { text, example }));
+    const day = cells.find((at) => isTextAmongDates(this.grid, at));
+    if (day)
+      showWarning(
+        phrase("home:files.office.textNoDate", {
+          text: cellAt(this.grid, day).text,
+          example: editTextOf(46_387, localDateFormat),
+        }),
+      );
   }
 
   /** With its accents as the file has them, or its totals would leave out a name that looks the same. */

@@ -211,6 +211,13 @@ test("a formula goes on while a cell of another sheet is picked for it", async (
   expect(textsOf(disk.sheets[1]!.grid, 2, 1)).toEqual([["='Sheet1'!A1*'Sheet1'!A2-10"], ["5"]]);
 });
 
+test("the user hears of a text among dates", async () => {
+  await open([]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("11/30/2026{Enter}31/12/2026{Enter}");
+  await expect.element(page.getByText(/31.12.2026.*not a date/)).toBeVisible();
+});
+
 test("a figure with the sign of a note is pasted as no other figure, and the user hears that totals lack it", async () => {
   const { saved } = await open([]);
   const html = "<table><tr><td>1666</td><td>1250<sup>1</sup></td></tr></table>";
