@@ -159,7 +159,9 @@ async function readInstalled(
 ): Promise<{ version?: string } | null> {
   // A project inside of another one may have it from there.
   const places = createRequire(join(path, folder, "package.json")).resolve.paths("any") ?? [];
-  const place = places.map((one) => join(one, name)).find((one) => existsSync(one));
+  // A link may lead to a folder whose package was moved away, as by an undo, and which holds something else.
+  const hasPackage = (place: string) => existsSync(join(place, "package.json"));
+  const place = places.map((one) => join(one, name)).find(hasPackage);
   if (place === undefined) return null;
   // A link may lead to a package outside of the project, which is not ours to read.
   const file = join(relative(path, place), "package.json");

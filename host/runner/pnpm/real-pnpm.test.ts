@@ -162,6 +162,11 @@ test("nothing is missing after an install, also where a folder of the app is one
   await app.start();
   expect(app.read("pnpm-lock.yaml")).toContain("link:part");
   expect(await lacksPackages(app.folder)).toBe(false);
+
+  // The package was moved, and a file of the user's is left.
+  app.write({ "part/notes.md": "" });
+  rmSync(join(app.folder, "part/package.json"));
+  expect(await lacksPackages(app.folder)).toBe(true);
 });
 
 test("the packages of an app that does not speak of pnpm are built, and stay where npm can add to them", async () => {
