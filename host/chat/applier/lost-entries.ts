@@ -92,7 +92,7 @@ export async function describeLostEntries(
     const [now, former] = [added, gone.length > 0 ? gone : lost].map((all) =>
       all.map((name) => `"${name}"`).join(", "),
     );
-    return `The app now reads ${now} from the browser's storage, and no longer ${former}. If that has only got a new name, the user would find none of their entries: go on with ${former}, and read the former form, too.`;
+    return `The app now reads ${now} from the browser's storage, and no longer ${former}. If that has only got a new name, the user would find none of their entries: go on with ${former}, and read the former form, too. If they miss entries that ${now} has held before, read both.`;
   }
   const forgotten = texts
     .filter((text) => holdsList.test(text.after) && !loads.test(text.after))

@@ -36,19 +36,24 @@ const continuePrompt = /^(?:continue|proceed|go on$|keep going$)/i;
 
 /** A refusal has none, and must not take the place of the history. Small models translate them. */
 const summaryHeadings =
-  /^[#*\s]*(?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)|^## [^]*^## /m;
+  /^[#* ]*(?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)|^## [^]*^## /m;
 
 /** A history that takes less of the threshold is not what fills the requests. */
 const minHistoryShare = 0.1;
 /** A history of fewer tokens never fills a request, even if the window is smaller than we know. */
 const minFullHistory = 2000;
 const maxFailures = 2;
+/** Small, since the window may be smaller than we know. */
+const excerptShare = 1 / 8;
 
 const chatsBeingCompacted = new Set<number>();
 /** By chat id; another model may succeed. */
 const failures = new Map<number, { model: string; count: number }>();
 
-/** A failure leaves the chat due and its history whole, and the turn goes on. */
+/**
+ * A failure leaves the chat due and its history whole, and the turn goes on. Where the model cannot hold that history,
+ * an excerpt takes its place: otherwise no turn of the chat would succeed any more.
+ */
 export async function compactChatIfDue(turn: Turn): Promise<void> {
   const { chatId, request, settings } = turn;
   const isDue =
@@ -57,7 +62,8 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
     loadChat(chatId).pendingCompaction;
   const model = turn.model.name;
   const failed = failures.get(chatId)?.model === model ? failures.get(chatId)!.count : 0;
-  if (!isDue || failed >= maxFailures || chatsBeingCompacted.has(chatId)) return;
+  const isGivenUp = failed >= maxFailures && !overfullChats.has(chatId);
+  if (!isDue || isGivenUp || chatsBeingCompacted.has(chatId)) return;
   chatsBeingCompacted.add(chatId);
   try {
     await compactChat(turn);
@@ -99,10 +105,16 @@ async function compactChat(turn: Turn): Promise<void> {
   // The transcript lacks the files that an agent has read, which may be most of it.
   const sentTokens = await estimateHistoryTokens(chatId, turn.mode, turn);
   const share = minHistoryShare * (await compactionThresholdOf(model));
-  if (sentTokens < (overfullChats.has(chatId) ? Math.min(share, minFullHistory) : share)) return;
+  const isOverfull = overfullChats.has(chatId);
+  if (sentTokens < (isOverfull ? Math.min(share, minFullHistory) : share)) return;
 
   logger.info(`Starting compaction for chat ${chatId}`);
-  const summary = await summarize(turn, transcript);
+  const promptAt = history.findLastIndex(({ role }) => role === "user");
+  const summary = await summarize(turn, transcript).catch((error: unknown) => {
+    if (!isOverfull || turn.signal.aborted || isOutage(error)) throw error;
+    logger.warn(`No summary for chat ${chatId}:`, redactApiKeys(errorMessage(error)));
+    return formatTranscript(history.slice(0, promptAt), contextWindow * excerptShare);
+  });
   const backupPath = await writeInFolder(app.id, "compact-chat", (folder) =>
     storeCompactionBackup(folder, chatId, history),
   );
@@ -110,7 +122,6 @@ async function compactChat(turn: Turn): Promise<void> {
   const title = "Conversation compacted";
   const content = formatResponseTag("compaction", { title, state: "finished" }, `\n${summary}\n`);
   // The summary sorts right before the prompt of this turn.
-  const promptAt = history.findLastIndex(({ role }) => role === "user");
   const promptTime = history[promptAt]?.createdAt;
   const createdAt = promptTime ? new Date(promptTime.getTime() - 1000) : new Date();
   // By this the next prompts name the files as they were before the last answer.

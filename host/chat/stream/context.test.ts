@@ -364,6 +364,24 @@ test("a refusal is no summary, and after two failures the user is told", async (
   expect(await chat.answer()).toBe("Still fine");
 });
 
+test("a chat that the model can neither sum up nor hold goes on with an excerpt", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 500 } });
+  const { chat } = await openChat();
+  model.reply({ text: "x".repeat(400), usage: { input: 400, output: 100 } });
+  await chat.send("First");
+  for (const prompt of ["Second", "Third"]) {
+    model.reply(`${"\n".repeat(100_000)}**Decisiones:** ninguna`, "Fine");
+    await chat.send(prompt);
+  }
+  model.fail(400, "prompt is too long: 9001 tokens > 9000 maximum");
+  await chat.send("Fourth");
+  model.reply("**Decisiones:** ninguna", "Fine");
+  await chat.send("Fifth");
+  expect(sentHistory()).toEqual([
+    expect.stringMatching(/^<earlier.*>First<.*>Third<.*\n\nFifth$/s),
+  ]);
+});
+
 test("a chat is compacted after an outage, however often it was tried meanwhile", async () => {
   useSettings({ compactionConfig: { tokenThreshold: 500 } });
   const { chat } = await openChat();
