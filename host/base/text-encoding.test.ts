@@ -34,6 +34,14 @@ test("who writes a new letter into XML is told to name the new encoding there", 
   expect(String(named)).toBe(`\uFEFF${xml("UTF-8", "ë ł")}`);
 });
 
+test("who writes a new letter into a page is told what becomes of its scripts, and how to avoid it", () => {
+  const file = Buffer.from("<html><body>Noël</body><script src=menu.js></script></html>", "latin1");
+  const written = encodeLike(file, file.toString("latin1").replace("Noël", "→ Noël"));
+  expect(describeNewEncoding(file, written)).toMatch(
+    /misread .* windows-1252\. .* write → as &#8594;/,
+  );
+});
+
 test("a Chinese file gets no codes that Excel cannot read", () => {
   const file = Buffer.from("BDF0B6EE", "hex");
   const written = encodeLike(file, "金额© 😀", "gb18030");

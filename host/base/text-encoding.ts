@@ -523,7 +523,10 @@ export function describeNewEncoding(
       (isMisnamed
         ? "Name UTF-8 in its first line, or other programs misread all its letters. "
         : "") +
-      "If a program needs the old encoding, put the file back and write it without them."
+      (/<(html|head|body)\b/i.test(text)
+        ? `So browsers also read the page's scripts and styles as UTF-8, and misread the letters of those in ${name}. ` +
+          `Put the file back, and write ${missing[0]} as &#${missing[0]?.codePointAt(0)}; in its HTML.`
+        : "If a program needs the old encoding, put the file back and write it without them.")
     );
   if (isAscii(written) || (namesEncoding(previous, former) && !hasMark(written))) return undefined;
   return `${stored}. It was read as ${name}: if its letters are wrong, put the file back.`;
