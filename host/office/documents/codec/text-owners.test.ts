@@ -3,6 +3,7 @@ import { findOwners } from "./text-owners.ts";
 
 test.each([
   [["«Name»", " aus «Ort»"], "Ann Lee aus Bonn", ["Ann Lee", " aus Bonn"]],
+  [["«Name»", "   aus «Ort»"], "Ann Lee   aus Bonn", ["Ann Lee", "   aus Bonn"]],
   [["[Weg]", ", Bonn"], "Weg 1, links, Bonn", ["Weg 1, links", ", Bonn"]],
   [["«", "الاسم", "»", " ضيف"], "فهد الشهري ضيف", ["", "فهد الشهري", "", " ضيف"]],
   [["Miete:", " 500 €"], "Pacht: 600 €", ["Pacht:", " 600 €"]],

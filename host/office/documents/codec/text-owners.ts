@@ -85,21 +85,36 @@ type Change = { value: string[]; added: boolean; removed: boolean };
  */
 function joinChanges(changes: Change[]): Change[] {
   const joined: Change[] = [];
-  for (const change of changes) {
-    const [former, kept] = joined.slice(-2);
-    const isKept = kept && !kept.added && !kept.removed;
-    const rest = change.value.length - (kept?.value.length ?? 0);
-    const canMove =
-      isKept &&
-      (change.added ? former?.added || former?.removed : change.removed && former?.removed) &&
-      rest > 0 &&
-      kept.value.every((word, index) => word === change.value[rest + index]);
-    const moved = canMove ? [...kept.value, ...change.value.slice(0, rest)] : [];
-    if (!canMove) joined.push(change);
-    else if (change.added) joined.splice(-1, 1, { ...change, value: moved }, kept);
-    else joined.splice(-2, 2, { ...change, value: [...former!.value, ...moved] }, kept);
-  }
+  for (const change of changes) joinChange(joined, change);
   return joined;
+}
+
+function joinChange(joined: Change[], change: Change): void {
+  const [former, kept] = joined.slice(-2);
+  const { value, added, removed } = change;
+  if (added && kept?.added) {
+    joined.pop();
+    joinChange(joined, { ...change, value: [...kept.value, ...value] });
+    return;
+  }
+  const words = [...(kept?.value ?? []), ...value];
+  const canMove =
+    kept &&
+    !kept.added &&
+    !kept.removed &&
+    (added
+      ? former?.added || former?.removed
+      : removed && former?.removed && value.length > kept.value.length) &&
+    kept.value.every((word, index) => word === words[value.length + index]);
+  if (!canMove) {
+    joined.push(change);
+    return;
+  }
+  joined.pop();
+  const moved = { ...change, value: words.slice(0, value.length) };
+  if (added) joinChange(joined, moved);
+  else joined.push({ ...moved, value: [...joined.pop()!.value, ...moved.value] });
+  joined.push(kept);
 }
 
 /** Scripts without blanks between their words are compared character by character. */
