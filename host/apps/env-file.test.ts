@@ -39,6 +39,16 @@ test("the parts of a workspace are given what they don't find in their own folde
   expect(await readGiven()).toEqual({});
 });
 
+test("a server in a folder beside the pages is given what replaces its own", async () => {
+  const { folder } = host.addApp({
+    "package.json": JSON.stringify({ devDependencies: { vite: "8" } }),
+    ".env": "TITLE=a\n",
+    ".env.local": "URL=b\\$1\nTITLE=b\nREFERENCE=$URL\nNEW=b\n",
+    "server/.env": "URL=a\nREFERENCE=a\n",
+  });
+  expect((await readServerVariables(folder)).given).toEqual({ URL: "b$1" });
+});
+
 test("a stranger's file with endless variables keeps nothing waiting", async () => {
   const { folder } = host.addApp();
   const lines = Array.from(

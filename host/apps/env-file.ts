@@ -172,16 +172,22 @@ export const readServerVariables = async (appPath: string): Promise<ServerVariab
 });
 
 /**
+ * Vite follows its own by itself, if they are in its folder. The packages that the app's command installs depend on
+ * the other.
+ */
+const ofFramework = /^(?:VITE_.*|NODE_ENV)$/;
+
+/**
  * Without these the server would lack what the user has set, and stay on the database of its `.env` while it is
  * shown, or tested, with another one.
  */
 async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>> {
   const isPart = await runsPart(appPath);
-  if (!isPart && (await readsEnvLocal(appPath))) return {};
+  // Beside the framework, a server in a folder of its own may run, with the `.env` there.
+  if (!isPart && (await readsEnvLocal(appPath)))
+    return readReplacements(appPath, (name) => name !== ".env");
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
-  // Vite follows its own by itself, if they are in its folder. The packages that the app's command installs
-  // depend on the other.
-  const kept = isPart ? /^NODE_ENV$/ : /^(?:VITE_.*|NODE_ENV)$/;
+  const kept = isPart ? /^NODE_ENV$/ : ofFramework;
   const variables = Object.entries(parseEnv(text ?? "")).filter(([name]) => !kept.test(name));
   // Turborepo hands on none but those that its own settings name.
   if (isPart && variables.length > 0) variables.unshift(["TURBO_ENV_MODE", "loose"]);
@@ -189,24 +195,38 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
 }
 
 /**
- * What `.env.local` has in the place of values of `.env`. Most scripts read none but that: a migration would change
- * the database there, while the preview shows another. What further files have, such as `.env.test`, is left to
- * whoever reads these.
+ * What commands have to be given. Most scripts read none but `.env`: a migration would change the database there,
+ * while the preview shows another.
  */
-export async function readCommandVariables(appPath: string): Promise<Record<string, string>> {
+export const readCommandVariables = (appPath: string): Promise<NodeJS.Dict<string>> =>
+  readReplacements(appPath, () => true);
+
+/**
+ * What `.env.local` has in the place of values of the `.env` files that `counts` returns true for. What further files
+ * have, such as `.env.test`, is left to whoever reads these.
+ */
+async function readReplacements(
+  appPath: string,
+  counts: (name: string) => boolean,
+): Promise<NodeJS.Dict<string>> {
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
   if (!text) return {};
   const files = (await readVariableFiles(appPath, "{,*/,*/*/}.env*"))
     .filter(({ name }) => name !== envLocalName && isSecretPath(name))
-    .map((file) => ({ isPlain: basename(file.name) === ".env", values: parseEnv(file.text) }));
-  const variables: Record<string, string> = {};
-  for (const [key, value = ""] of Object.entries(parseEnv(text))) {
+    .map((file) => ({ ...file, values: parseEnv(file.text) }));
+  const expands = await expandsReferences(appPath);
+  const entries = Object.entries(parseEnv(text)).filter(([key, value = ""]) => {
     const others = files.filter(({ values }) => key in values);
-    const isReplaced = others.some(({ values }) => values[key] !== value);
-    if (key !== "NODE_ENV" && isReplaced && others.every(({ isPlain }) => isPlain))
-      variables[key] = await readReferences(appPath, value);
-  }
-  return variables;
+    return (
+      !ofFramework.test(key) &&
+      others.every(({ name }) => basename(name) === ".env") &&
+      others.some(({ name, values }) => counts(name) && values[key] !== value) &&
+      // Only the framework puts a variable in the place of its name.
+      !(expands && /(?<!\\)\$/.test(value))
+    );
+  });
+  const read = (value = "") => (expands ? value.replaceAll(escaped, "$") : value);
+  return Object.fromEntries(entries.map(([key, value]) => [key, read(value)]));
 }
 
 /** The variables of all the files that an app reads. */

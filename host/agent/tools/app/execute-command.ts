@@ -147,7 +147,7 @@ interface Command {
 function runCommand(
   { command, args = [], timeout_seconds }: Command,
   { appId, requestId, abortSignal, begin }: ToolCall,
-): Promise<{ result: BufferedProcessResult; variables: Record<string, string> }> {
+): Promise<{ result: BufferedProcessResult; variables: NodeJS.Dict<string> }> {
   return appOperationCoordinator.run(
     {
       appId,
@@ -217,7 +217,7 @@ function withSafePython(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessE
   return { ...env, PYTHONPATH: path, DOCUMENTS_FOLDER: folder };
 }
 
-function describeVariables(variables: Record<string, string>): string[] {
+function describeVariables(variables: NodeJS.Dict<string>): string[] {
   const names = Object.keys(variables).join(", ");
   return names
     ? [`As the preview, it had these of .env.local and not those of .env: ${names}`]
