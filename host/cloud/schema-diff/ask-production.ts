@@ -25,13 +25,14 @@ export async function askProduction(
   ]);
   await checkRows(client, statements);
   const { effects, guards } = await readEffects(client, statements);
-  const needed: LeftOutChange[] = [];
-  for (const change of leftOut) {
-    const found = queryBeforehand(client, `SELECT FROM ${change.rows} LIMIT 1`);
+  const needed = new Set<string>();
+  // Hundreds of examples may ask the same, and production may be far away.
+  for (const rows of new Set(leftOut.map((change) => change.rows))) {
+    const found = queryBeforehand(client, `SELECT FROM ${rows} LIMIT 1`);
     // What fails for a row would have changed it.
-    if (await found.catch(() => true)) needed.push(change);
+    if (await found.catch(() => true)) needed.add(rows);
   }
-  return { effects, guards, leftOut: needed };
+  return { effects, guards, leftOut: leftOut.filter(({ rows }) => needed.has(rows)) };
 }
 
 /** To a role that only sees the rows of a policy, a full table looks empty, and nothing seems to be lost. */
@@ -61,7 +62,7 @@ async function checkRows(client: ClientBase, statements: MigrationStatement[]): 
       .catch(() => undefined);
     if (found && found.count > 0) reasons.push(explain(found.count, found.example ?? ""));
   }
-  if (reasons.length > 0) throw new RowsInTheWayError(reasons.join("\n"));
+  if (reasons.length > 0) throw new RowsInTheWayError(reasons.join("\n\n"));
 }
 
 /** Types and functions that production does not have yet. No table is locked for them. */
