@@ -167,14 +167,15 @@ test.each([
   ["UPDATE t SET plan = repeat('*', 1 + id % 5)"],
   ["UPDATE t SET plan = floor(random() * 100)"],
   ["UPDATE t SET plan = 'admin' WHERE email = 'Ada@x.org'"],
+  ["UPDATE t SET plan = 'admin' WHERE name = 'Ada'"],
   // Made from what was hidden from development.
   ["UPDATE t SET email = 'user' || id || '@example.com'", "UPDATE t SET plan = lower(email)"],
   // Another owner's number in production, and a table that comes without its rows.
   ["UPDATE t SET owner_id = 'x1'"],
   ["UPDATE t SET city = split_part(email, '@', 2)"],
 ])("leaves new columns empty that only suit the rows of development: %s", async (...changes) => {
-  const table = "CREATE TABLE t (id int PRIMARY KEY, email text UNIQUE);";
-  await db.setUp(`${table} INSERT INTO t VALUES (1, 'Ada@x.org')`, table);
+  const table = "CREATE TABLE t (id int PRIMARY KEY, email text UNIQUE, name text);";
+  await db.setUp(`${table} INSERT INTO t VALUES (1, 'Ada@x.org', 'Ada')`, table);
   const add = [
     "CREATE TABLE cities (name text PRIMARY KEY)",
     "ALTER TABLE t ADD plan text, ADD owner_id text, ADD city text REFERENCES cities",
@@ -183,7 +184,7 @@ test.each([
   const { notes } = await db.migrate();
   expect(notes).toEqual(changes.map((sql) => expect.stringContaining(sql)));
   expect(await db.production("TABLE t")).toEqual([
-    { id: 1, email: "Ada@x.org", plan: null, owner_id: null, city: null },
+    { id: 1, email: "Ada@x.org", name: "Ada", plan: null, owner_id: null, city: null },
   ]);
 });
 

@@ -211,10 +211,13 @@ export class NotedValues {
   /** Whether production's rows need what a statement has given those of development in a new column. */
   #suitsAll(table: string, note: NotedChange, [position, name]: Place, using: Setter["using"]) {
     const { keys, compared } = note.change;
+    // People may share a name, and an address need not be unique: others must not get what is meant for one.
+    const isOfPeople = note.columns.some((place) => /mail|phone/i.test(place[1]));
+    const isPerson = (one: string) => isOfPeople && /mail|phone|name/i.test(one);
     // By a number, or an address.
-    const isChosen = [...keys, ...compared].some(
-      (one) => one !== name && this.#tellsApart(note, table, one),
-    );
+    const isChosen =
+      [...keys, ...compared].some((one) => one !== name && this.#tellsApart(note, table, one)) ||
+      keys.some((one) => one !== name && isPerson(one));
     const column = this.#columnAt(table, position);
     const id = column && idOf(column);
     const refers = id && (this.#references.has(id) || (isId(column.name) && !this.#unique.has(id)));
