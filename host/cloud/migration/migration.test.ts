@@ -79,25 +79,23 @@ test("a migration says when development has changed since its preview", async ()
 });
 
 test("a migration ends with the statements that production still needs", async () => {
-  const fill = "UPDATE notes SET id = id * 10";
   const changes = await withNotedChanges([
     "ALTER TABLE notes ADD length int",
-    fill,
+    "UPDATE notes SET id = id * 10",
     "UPDATE notes SET length = (SELECT length(body))",
     "ALTER TABLE notes DROP body",
   ]);
   const app = await addApp(changes.join(";"));
   const preview = await app.preview();
-  expect(preview.notes).toHaveLength(2);
+  // One for both, so that the advice is there once.
+  const note = expect.stringMatching(/SET id = id \* 10;\nUPDATE .*\n.* drops "body" with/);
+  expect(preview.notes).toEqual([note]);
   const respond = neon.respond.bind(neon);
   vi.spyOn(neon, "respond").mockImplementation(async (...request) => {
     const isMigrated = !JSON.stringify(await app.rows()).includes("body");
     return isMigrated ? new Response(null, { status: 503 }) : respond(...request);
   });
-  expect(await app.migrate(preview)).toEqual({
-    success: true,
-    notes: [expect.stringContaining(fill), expect.stringContaining("SELECT length(body)")],
-  });
+  expect(await app.migrate(preview)).toEqual({ success: true, notes: [note] });
   vi.restoreAllMocks();
   expect((await app.preview()).notes).toEqual([]);
 });

@@ -11,6 +11,7 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
+import { describeLeftOut } from "../schema-diff/noted-changes.ts";
 import { breaksFormerCode } from "../sql/former-code.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
 import {
@@ -57,7 +58,7 @@ async function planMigration(appId: number) {
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
   const { target, development, schema } = await planMigration(appId);
-  const { statements: classified, committedFirst, notes, effects, guards } = schema;
+  const { statements: classified, committedFirst, effects, guards } = schema;
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
   const activatesSignIn = await needsSignIn(statements, target);
@@ -80,7 +81,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     migrationId,
     statements,
     committedFirst,
-    notes,
+    notes: [...describeLeftOut(schema.leftOut), ...schema.notes],
     effects,
     activatesSignIn,
     outdatesPublishedApp: await breaksFormerCode(statements),
@@ -133,7 +134,7 @@ async function applyMigration(appId: number, migrationId: string) {
   deleteMigrationPlan(migrationId);
   await rememberMigratedTables(databases, plan.schema);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
-  const notes = plan.schema.leftOut.map(({ text }) => text);
+  const notes = describeLeftOut(plan.schema.leftOut);
   return { success: true, ...(notes.length > 0 && { notes }), ...(await findLaterChanges(plan)) };
 }
 

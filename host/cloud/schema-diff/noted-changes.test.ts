@@ -403,6 +403,7 @@ test("says which changes of rows a migration leaves out", async () => {
   expect(planned.notes).toEqual(
     [split, choose, "USING id * 10"].map((sql) => expect.stringContaining(sql)),
   );
+  expect(planned.leftOut.map(({ lost }) => lost)).toEqual([['"name"'], ['"name"'], []]);
   expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 2 }]);
 });
 

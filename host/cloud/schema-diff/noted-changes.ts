@@ -17,7 +17,10 @@ export interface LeftOutChange {
   at: string[];
   /** The rows of production that may need the change, for a FROM clause. Without any, nobody has to know. */
   rows: string;
+  /** The statement, or what is to be said of something else. */
   text: string;
+  /** Only statements have it: what they have read, and production loses. */
+  lost?: string[];
 }
 
 type MigratedRows = Pick<ProductionRows, "columnNow" | "tableNow" | "textAfter">;
@@ -216,7 +219,7 @@ export class NotedChanges {
       // To go back there would give numbers once more.
       const rows = `${production.tableNow(target)} WHERE last_value < ${change.counter}`;
       const isThere = this.#old.has(idOf({ kind: "sequence", target }));
-      return isThere ? { at: [at], rows, text: describe(change.sql) } : [];
+      return isThere ? { at: [at], rows, text: change.sql, lost: [] } : [];
     });
     const { differences, replaced } = this.#findDifferences(production);
     // New tables, by their identities, with the table of production that their rows come from.
@@ -246,7 +249,8 @@ export class NotedChanges {
         {
           at: [first, ...related].map(({ at }) => at),
           rows: `${rows} WHERE ${needs.join(" OR ")}`,
-          text: describe(first.change.sql, this.#findDropped(names, production)),
+          text: first.change.sql,
+          lost: notes.flatMap((one) => this.#findLost(one, production)),
         },
       ];
     });
@@ -255,14 +259,17 @@ export class NotedChanges {
     );
   }
 
-  /** Returns what production loses of these tables. */
-  #findDropped(tables: string[], production: MigratedRows): string[] {
-    const dropped = [...this.#old].flatMap(([id, one]) => {
-      if (one.kind !== "column" || !tables.includes(one.table) || this.#next.has(id)) return [];
-      const isTableThere = this.#next.has(tableId(one.table));
-      return isTableThere ? production.columnNow(one) : one.table.replace('"public".', "");
+  /** Returns what a statement has read in this table, and production loses. */
+  #findLost(note: NotedChange, production: MigratedRows): string[] {
+    const table = this.#nameOf(note);
+    if (!this.#old.has(tableId(table))) return [];
+    if (!this.#next.has(tableId(table))) return [table.replace('"public".', "")];
+    const { read } = note.change;
+    return note.columns.flatMap((place) => {
+      const isRead = read.includes(place[1]) || read.includes("*");
+      const column = isRead ? this.#values.originOf(table, place) : undefined;
+      return column && !this.#next.has(idOf(column)) ? production.columnNow(column) : [];
     });
-    return [...new Set(dropped)];
   }
 
   #nameOf({ identity }: NotedChange): string {
@@ -383,14 +390,22 @@ function findRepeated(changes: NotedChange[], done: NotedChange[]): Set<string> 
   return repeated;
 }
 
-/** True for every statement, whatever the migration does. It may have converted one of two columns, for example. */
-function describe(sql: string, dropped: string[] = []): string {
+/**
+ * Returns notes for the user: one for all statements, in their order, and one for each other thing. What it says of them
+ * is true for each, whatever the migration does. It may have converted one of two columns, for example.
+ */
+export function describeLeftOut(changes: LeftOutChange[]): string[] {
+  const others = changes.flatMap(({ lost, text }) => (lost ? [] : text));
+  const statements = changes.flatMap(({ lost, text }) => (lost ? text : []));
+  if (statements.length === 0) return others;
+  const lost = [...new Set(changes.flatMap((one) => one.lost ?? []))].join(", ");
   const advice =
-    "If production needs that too, run it there yourself. But first check what it would do to the rows there: the migration may rename or convert what it reads.";
-  const loss = `It also drops ${dropped.join(", ")} with all values. If the statement needs them, add them to development again before you migrate, and drop them once you have run it.`;
-  return [
-    "A migration leaves out all or a part of this statement, which development has run:",
-    sql,
-    dropped.length > 0 ? `${advice} ${loss}` : advice,
+    "If production still needs any of that, run that part there yourself, in the SQL editor of the Neon console: the chat only changes development. But first check what it would do to the data there, since the migration may rename or convert what it reads.";
+  const loss = `It also drops ${lost} with all values, which the statements above read. If you need to run them, have the chat add that to development again before you migrate, and drop it afterwards.`;
+  const note = [
+    "Development has changed data like this, and the migration does not repeat all of it:",
+    statements.join(";\n"),
+    lost ? `${advice} ${loss}` : advice,
   ].join("\n");
+  return [note, ...others];
 }

@@ -37,7 +37,7 @@ export interface SchemaMigrationPlan {
   statements: ClassifiedMigrationStatement[];
   /** So many of them have to be committed before the others run. */
   committedFirst: number;
-  /** For the user: what the statements leave as it is. */
+  /** For the user: what the statements leave as it is, besides `leftOut`. */
   notes: string[];
   /** What happens to the rows of production. */
   effects: RowEffect[];
@@ -118,7 +118,6 @@ export async function planSchemaMigration(
     committedFirst: others.length > 0 ? first.length : 0,
     notes: [
       ...notes,
-      ...rows.leftOut.map(({ text }) => text),
       ...describeMissingTables(current.rows, desired.rows, request),
       ...describeTimeZone(current.rows, desired.rows),
     ],

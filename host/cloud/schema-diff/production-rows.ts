@@ -209,7 +209,7 @@ export class ProductionRows {
   describeStatements(table: string, column?: Column): string {
     const statements = this.#noted.statementsFor(table, column);
     return statements.length > 0
-      ? `\nDevelopment has changed its own rows as follows. Before you run that in production, check what it would do to the rows there, since this migration may rename or convert what it reads:\n${statements.join(";\n")}`
+      ? `\nDevelopment has changed its own rows as follows. Before you run that in production, in the SQL editor of the Neon console, check what it would do to the rows there, since this migration may rename or convert what it reads:\n${statements.join(";\n")}`
       : "";
   }
 

@@ -54,8 +54,11 @@ export class TwoDatabases {
     };
   }
 
-  plan(options: Partial<SchemaMigrationRequest> = {}) {
-    return planSchemaMigration({ ...this.request(), ...options });
+  /** Its notes are also those about single changes that are left out. */
+  async plan(options: Partial<SchemaMigrationRequest> = {}) {
+    const planned = await planSchemaMigration({ ...this.request(), ...options });
+    const leftOut = planned.leftOut.map(({ text }) => text);
+    return { ...planned, notes: [...planned.notes, ...leftOut] };
   }
 
   /** Returns the plan that it has applied. */
