@@ -242,6 +242,13 @@ test.each([
   await expect(db.plan()).rejects.toThrow("too long in 1 row in production, for example 'GRACE'");
 });
 
+test("asks for no row to be deleted where a new column has the same value twice", async () => {
+  const table = "CREATE TABLE t (title text);";
+  await db.setUp(`${table} INSERT INTO t VALUES ('Tea'), ('Tea')`, table);
+  await db.develop(["ALTER TABLE t ADD slug text UNIQUE", "UPDATE t SET slug = lower(title)"]);
+  await expect(db.plan()).rejects.toThrow('for example "tea". Fill the new column');
+});
+
 test("tells of a column that was dropped and added anew, and filled with examples", async () => {
   const table = "CREATE TABLE t (id int, stock int);";
   await db.setUp("", table);

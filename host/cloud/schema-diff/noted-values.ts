@@ -28,7 +28,7 @@ const maxParts = 1_000;
 
 const constant = /^(NULL|true|false|\(?-?[\d.]+\)?|'([^']|'')*')(::[\w ."(),[\]]+)?$/;
 
-const unquoted = (name: string) => name.replace(/^"(.*)"$/, "$1").replaceAll('""', '"');
+export const unquoted = (name: string) => name.replace(/^"(.*)"$/, "$1").replaceAll('""', '"');
 const isId = (name: string) => /(^|_)id$/i.test(name) || /[a-z]I[dD]$/.test(name);
 
 /** As PostgreSQL writes the names of types: with their schema, unless they are its own. */

@@ -3,6 +3,7 @@ import { convert, keepsMeaning, neverFits } from "./conversions.ts";
 import type { Column, CompositeType, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { NotedChanges } from "./noted-changes.ts";
+import { unquoted } from "./noted-values.ts";
 import type { Renames } from "./renames.ts";
 import { type EffectQuery, refuseRows, requireType, type RowCheck } from "./statement.ts";
 
@@ -335,12 +336,19 @@ export class ProductionRows {
     const where = [...known, condition ?? "true"].join(" AND ");
     const groups = `SELECT concat_ws(', ', ${keys.join(", ")}) AS value FROM ${this.rowsAfter(table)} AS row
       WHERE ${where} GROUP BY ${keys.join(", ")} HAVING count(*) > 1`;
+    const isNew = keys.some((key) => {
+      const id = columnId(table, unquoted(key));
+      return this.#next.has(id) && !this.#old.has(id);
+    });
+    const remedy = isNew
+      ? "Fill the new column in development in a way that gives each row a value of its own, such as with its number."
+      : "Change or delete those rows.";
     return this.find(
       `(${groups}) AS duplicates`,
       "true",
       "value",
       (count, example) =>
-        `${name} allows each value once, but ${count} ${count === 1 ? "value is" : "values are"} in several rows in production, for example "${example}". Change or delete those rows.`,
+        `${name} allows each value once, but ${count} ${count === 1 ? "value is" : "values are"} in several rows in production, for example "${example}". ${remedy}`,
     );
   }
 
