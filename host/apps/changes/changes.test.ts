@@ -296,6 +296,14 @@ test("each step of a turn is taken back by itself, and a redo is the same once m
   );
 });
 
+test("other line ends, as git gives them to a text that it brings back, are no later change", async () => {
+  write({ "page.txt": lines });
+  await change(["page.txt", "new.txt"], () => write({ "page.txt": "A\n", "new.txt": "a\nb\n" }));
+  write({ "page.txt": "A\r\n", "new.txt": "a\r\nb\r\n" });
+  expect(await takeBack()).toMatchObject({ overlapping: [], busy: [] });
+  expect([read("page.txt"), read("new.txt")]).toEqual([lines, null]);
+});
+
 test("what a turn has written and removed again overlaps with no later change", async () => {
   write({ "page.txt": lines });
   await change(["page.txt"], () => write({ "page.txt": lines.replace("c\n", "c\nlog\n") }));

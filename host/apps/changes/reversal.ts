@@ -51,6 +51,15 @@ export interface Reversal {
 const isAlike = (a: EntryState | null, b: EntryState | null) =>
   a?.id === b?.id && isFolder(a) === isFolder(b);
 
+/** Git gives a text the line ends of the project when it brings it back, as after a look at an older version. */
+async function haveSameLines(a: EntryState | null, b: EntryState | null): Promise<boolean> {
+  if (!a || !b || !isFile(a) || !isFile(b)) return false;
+  const [one, other] = await Promise.all([readContent(a.id), readContent(b.id)]);
+  if (!one || !other || one.includes(0)) return false;
+  const lines = (content: Buffer) => content.toString("latin1").replaceAll("\r\n", "\n");
+  return lines(one) === lines(other);
+}
+
 /**
  * Changes of one entry that nobody else has come between count as one. So lines that were written and removed
  * again, as to look for a fault, touch nothing that was changed there since.
@@ -94,7 +103,7 @@ export async function planReversal(
   const lost = new Set<string>();
   for (const { path, before, after } of changes.toReversed()) {
     const current = targets.get(path) ?? null;
-    const isUntouched = isAlike(current, after);
+    const isUntouched = isAlike(current, after) || (await haveSameLines(current, after));
     if (!isUntouched && isAlike(current, before)) continue;
     if (before && missing.has(before.id)) {
       lost.add(path);
