@@ -188,7 +188,7 @@ function requireNoRows(column: Column, { production }: Changes): RowCheck {
     "true",
     "''",
     (count) =>
-      `${describeObject(column)} is new and required, but there is no value for ${rowsInProduction(count)}. Give it a default in development. Or make it optional there, migrate, let the app fill it in production, and then make it required and migrate again.${production.describeStatements(column.table, column)}`,
+      `${describeObject(column)} is new and required, but there is no value for ${rowsInProduction(count)}. Give it a default in development. Or make it optional there, migrate, fill it in production, and then make it required and migrate again.${production.describeStatements(column.table, column)}`,
   );
 }
 
