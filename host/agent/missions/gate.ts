@@ -1,12 +1,12 @@
 import { z } from "zod";
 import { commandLine } from "#bridge/shared/command-line.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { findMissionWorker } from "#host/chat/records/mission-worker.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
 import { evaluateHitlPolicy } from "./hitl-policy.ts";
-import { findMissionWorker } from "./workers.ts";
 
 const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.string()) });
 

@@ -16,6 +16,7 @@ import {
 } from "#bridge/contracts/user-input.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
@@ -286,7 +287,7 @@ describe("the push of a mission's sub-agent", () => {
     return { mission, decide, isPushed, remote };
   }
 
-  test.each(["runs the worker", "writes in his chat", "writes in a fork of it"])(
+  test.each(["runs the worker", "writes in his chat", "writes in a fork", "writes in a new chat"])(
     "is held as well when the user %s",
     async (way) => {
       writeSettings({ agentToolConsents: { execute_command: "always" } });
@@ -306,6 +307,8 @@ describe("the push of a mission's sub-agent", () => {
         const { id: messageId } = db.insert(messages).values(question).returning().get();
         chatId = await forkChat(readForkPoint({ appId: projectId!, chatId, messageId }), null);
       }
+      if (way.includes("new"))
+        chatId = await createChatForApp({ appId: projectId!, fromChatId: chatId });
       const chat = await TestChat.open(host.window, chatId);
       await (way === "runs the worker"
         ? host.window.request(taskContracts.runTaskNow, worker!.id)

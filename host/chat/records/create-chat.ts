@@ -11,6 +11,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { assertAppAvailable } from "../turns/holds.ts";
 import { loadChat } from "./load-chat.ts";
+import { findMissionWorker } from "./mission-worker.ts";
 
 const logger = createLogger("chat_creation_utils");
 
@@ -24,7 +25,7 @@ export async function createChatForApp({
   appId: number;
   title?: string;
   initialChatMode?: ChatMode;
-  /** Whose model it keeps. */
+  /** Whose model it keeps, and the gates of its mission. */
   fromChatId?: number;
 }): Promise<number> {
   assertAppAvailable(appId);
@@ -46,10 +47,13 @@ export async function createChatForApp({
     if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
     const initialCommitHash = app.type === "chat" ? null : await commitOf(app);
     const chatMode = initialChatMode ?? (app.type === "chat" ? "local-agent" : null);
-    const modelSelection = fromChatId === undefined ? null : loadChat(fromChatId).modelSelection;
+    const origin = fromChatId !== undefined && {
+      modelSelection: loadChat(fromChatId).modelSelection,
+      missionTaskId: findMissionWorker(fromChatId)?.taskId,
+    };
     const { id } = db
       .insert(chats)
-      .values({ appId, title, initialCommitHash, chatMode, modelSelection })
+      .values({ appId, title, initialCommitHash, chatMode, ...origin })
       .returning({ id: chats.id })
       .get();
     logger.info(

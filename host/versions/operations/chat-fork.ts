@@ -1,6 +1,7 @@
 import { asc, eq } from "drizzle-orm";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { copyBlueprints } from "#host/apps/app-blueprints.ts";
+import { findMissionWorker } from "#host/chat/records/mission-worker.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { countPrompts, losesSummary } from "#host/chat/compaction/messages.ts";
 import { listLasting } from "#host/chat/history/sub-agent-calls.ts";
@@ -95,6 +96,7 @@ function copyChat(
         initialCommitHash,
         referencedAppIds,
         pendingCompaction: needsSummary,
+        missionTaskId: findMissionWorker(chat.id)?.taskId,
       })
       .returning()
       .get();

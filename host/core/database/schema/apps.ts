@@ -105,6 +105,8 @@ export const chats = sqliteTable("chats", {
   isFavorite: flag("is_favorite").notNull().default(false),
   referencedAppIds: text("referenced_app_ids", { mode: "json" }).$type<number[]>(),
   modelSelection: text("model_selection", { mode: "json" }).$type<ResolvedModelSelection>(),
+  /** The task of the mission's worker out of whose chat the user has opened this one. */
+  missionTaskId: integer("mission_task_id"),
 });
 
 const chatId = (name: string) =>

@@ -1,0 +1,1 @@
+ALTER TABLE `chats` ADD `mission_task_id` integer;
