@@ -81,6 +81,7 @@ function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): b
   if (gesture === "click")
     return (
       element.matches(field) &&
+      !element.parentElement?.closest("a, button, [role=button]") &&
       !holdsControl(element) &&
       (waits || !element.matches(changedByClick))
     );
