@@ -17,23 +17,34 @@ import { pagesChangedLine } from "./pages-changed.ts";
 const address = "127.0.0.1";
 const port = Number(process.argv[2]);
 
+interface FileState {
+  /** Differs after each write. */
+  stamp: string;
+  /** Differs for each text, and not for one that a program has only written again. */
+  content: string;
+}
+
 /** What the pages have asked for, found or not, as it was then: nothing else concerns them. */
-const asked = new Map<string, string>();
+const asked = new Map<string, FileState>();
 const followed = new Map<string, FSWatcher>();
 let check: NodeJS.Timeout | undefined;
 
 /** More of a file, such as a film, is not read only to know whether it has really changed. */
 const longestCompared = 5_000_000;
 
-/** Differs for each text, and not for one that a program has only written again. */
-async function stateOf(path: string): Promise<string> {
+/** A page may have thousands of pictures: only what was written since is read again. */
+async function stateOf(path: string): Promise<FileState> {
   const info = await stat(path).catch(() => null);
-  if (!info?.isFile()) return "";
-  if (info.size > longestCompared) return `${info.size} ${info.mtimeMs}`;
-  const content = await readProjectFile(process.cwd(), path).catch(() => null);
-  return createHash("sha256")
-    .update(content ?? "")
+  if (!info?.isFile()) return { stamp: "", content: "" };
+  const stamp = [info.ino, info.size, info.mtimeMs, info.ctimeMs].join(" ");
+  const former = asked.get(path);
+  if (former?.stamp === stamp) return former;
+  if (info.size > longestCompared) return { stamp, content: `${info.size} ${info.mtimeMs}` };
+  const text = await readProjectFile(process.cwd(), path).catch(() => null);
+  const content = createHash("sha256")
+    .update(text ?? "")
     .digest("hex");
+  return { stamp, content };
 }
 
 /** Follows the folder of what was asked for, or the nearest one above where that is missing. */
@@ -60,7 +71,7 @@ async function tellOfChanges(): Promise<void> {
   for (const [path, former] of asked) {
     follow(path);
     const state = await stateOf(path);
-    if (state !== former) hasChanged = true;
+    if (state.content !== former.content) hasChanged = true;
     asked.set(path, state);
   }
   if (hasChanged) console.log(pagesChangedLine);
