@@ -70,10 +70,19 @@ const sentByChange = `:is([onchange], [onchange] *, [onclick], :not(form:has(${s
 
 /** Whether there is something else to press in a heading that unfolds a part of the page. */
 const holdsControl = (part: Element | ShadowRoot): boolean =>
-  part.querySelector("a, button, [role], [tabindex]") !== null ||
+  part.querySelector("a, button, input, [role], [tabindex]") !== null ||
   Array.from(part.querySelectorAll("*")).some(
     ({ shadowRoot }) => shadowRoot && holdsControl(shadowRoot),
   );
+
+/** Whether a click on a field may press a button, which lies around it or in its label. */
+function sharesButton(element: HTMLElement): boolean {
+  const labels = Array.from((element as HTMLInputElement).labels ?? []);
+  return (
+    Boolean(element.parentElement?.closest("a, button, [role=button]")) ||
+    labels.some((label) => label.querySelector("button, [role=button]") !== null)
+  );
+}
 
 /** Whether a gesture only fills in a form, or nothing. */
 function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): boolean {
@@ -81,7 +90,7 @@ function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): b
   if (gesture === "click")
     return (
       element.matches(field) &&
-      !element.parentElement?.closest("a, button, [role=button]") &&
+      !sharesButton(element) &&
       !holdsControl(element) &&
       (waits || !element.matches(changedByClick))
     );

@@ -640,18 +640,19 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
-  test("a mission's worker unfolds a heading, and presses no button in it or around a box", async () => {
+  test("a mission's worker unfolds a heading, and presses nothing in it or around a box", async () => {
     const { turn } = startWorkerTurn([]);
     const html = `<details><summary>More</summary></details><details><summary><x-button>Delete</x-button></summary></details>
       <form><button><input type="checkbox" style="pointer-events: none">Seat 12A</button></form>
+      <form><label><input type="radio"><button>Buy now</button></label></form><details><summary><input type="checkbox">Weekly box</summary></details>
       <script>customElements.define("x-button", class extends HTMLElement {
         connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>" } })</script>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*headings/, () => new Response(html, { headers }));
     await turn.run("go_to_url", { url: site("headings") });
-    expect(await turn.run("read_page")).toContain("[4] button Delete");
+    expect(await turn.run("read_page")).toContain("[8] button Delete");
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
-    for (const index of [1, 3])
+    for (const index of [1, 3, 4, 6])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     turn.window.destroy();
   });
