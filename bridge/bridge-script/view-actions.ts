@@ -89,6 +89,8 @@ function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): b
   const waits = mayFill && !element.matches(gesture === "write" ? sentByWriting : sentByChange);
   if (gesture === "click")
     return (
+      // Old booking pages have times to choose in fields.
+      !element.closest("[onclick]") &&
       element.matches(field) &&
       !sharesButton(element) &&
       !holdsControl(element) &&
@@ -273,6 +275,7 @@ const actions: PageActions = {
     leftOut: namesOfClosedFrames(),
   }),
   removeBadges,
+  forgetForm: () => history.replaceState(history.state, "", location.href),
   locate(index) {
     const element = requireElement(index);
     if (element.matches(":disabled")) fail(`Element ${index} is disabled.`);

@@ -104,6 +104,8 @@ export interface PageActions {
   };
   readText(): { url: string; title: string; text: string; leftOut: string[] };
   removeBadges(): void;
+  /** The page is no longer the answer to a form, which a reload would send again. */
+  forgetForm(): void;
   /** Brings an element into view, and returns where a click reaches it. */
   locate(index: number): ViewPoint;
   /**

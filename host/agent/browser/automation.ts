@@ -506,7 +506,8 @@ async function askBeforeForms(
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   const any = { isOwn: false, gesture: "press", mayFill: false } as const;
   // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
-  const changed = ask && !page.openDialog() && (await page.act("describePress", index, any));
+  const isHere = ask && !leavesPage.has(name) && !page.openDialog();
+  const changed = isHere && (await page.act("describePress", index, any));
   const mayPost = async (sendsTo: string) => {
     // The model may try out its own app. By a form of another site, that app sends letters, too.
     if (mayTryOut(new URL(sendsTo), call)) return true;
@@ -520,8 +521,12 @@ async function askBeforeForms(
   return () => answer;
 }
 
-/** They need no approval, but a script may send a form then: "No" to "Keep your booking?" cancels it. */
-const noticedByPage = /^(answer_dialog|close_tab|scroll_.*|(previous|next)_page)$/;
+/**
+ * They need no approval, but a script may send a form then: "No" to "Keep your booking?" cancels it, and a page may save
+ * what it holds as it is left.
+ */
+const noticedByPage =
+  /^(answer_dialog|close_tab|scroll_.*|(previous|next)_page|go_to_url|open_tab|search_google|go_back|forward|reload)$/;
 
 /** The operations that do nothing with the page that is open. */
 const leavesPage = new Set(

@@ -152,6 +152,28 @@ test("neither the way back nor a reload sends a form again", async () => {
   expect(sent()).toBe(1);
 });
 
+test.each(["order", "order#thanks"])(
+  "nor does a reload after a place in the answer of %s was shown",
+  async (action) => {
+    await load();
+    const before = server.requests.length;
+    const sent = () =>
+      server.requests.slice(before).filter(({ method }) => method === "POST").length;
+    const form = `<form method="post" action="${action}"></form>`;
+    await view.evaluate(`document.body.innerHTML = '${form}'; document.forms[0].submit()`);
+    await expect.poll(sent).toBe(1);
+    await view.settle();
+    await view.evaluate("location.hash = '#details'");
+    for (const _ of [1, 2]) {
+      const count = server.requests.length;
+      await view.reload();
+      await expect.poll(() => server.requests.length).toBeGreaterThan(count);
+      await view.settle();
+    }
+    expect(sent()).toBe(1);
+  },
+);
+
 test("nor does the way back to a page with a frame that shows the answer to one", async () => {
   const sent = () => server.requests.filter(({ path }) => path === "/page/shop/paid").length;
   await view.load(`${server.url}/page/shop/`);

@@ -148,8 +148,15 @@ export class View implements EmbeddedView {
     await this.#prepareToLeave(this.url());
     const { currentIndex, entries } = await this.#session.send("Page.getNavigationHistory");
     const { url, transitionType } = entries[currentIndex] ?? {};
-    // Else the form would be sent again, and with it an order.
-    if (url && transitionType === "form_submit") await this.#session.send("Page.navigate", { url });
+    // Else the form would be sent again, and with it an order. A place in the same page keeps the form, too.
+    const isForgotten =
+      url?.includes("#") === true &&
+      (await this.act("forgetForm").then(
+        () => true,
+        () => false,
+      ));
+    if (url && transitionType === "form_submit" && !isForgotten)
+      await this.#session.send("Page.navigate", { url });
     else await this.#session.send("Page.reload");
   }
 

@@ -645,14 +645,15 @@ describe("the agent's tool", () => {
     const html = `<details><summary>More</summary></details><details><summary><x-button>Delete</x-button></summary></details>
       <form><button><input type="checkbox" style="pointer-events: none">Seat 12A</button></form>
       <form><label><input type="radio"><button>Buy now</button></label></form><details><summary><input type="checkbox">Weekly box</summary></details>
+      <input value="11:00" onclick="book()">
       <script>customElements.define("x-button", class extends HTMLElement {
         connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>" } })</script>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*headings/, () => new Response(html, { headers }));
     await turn.run("go_to_url", { url: site("headings") });
-    expect(await turn.run("read_page")).toContain("[8] button Delete");
+    expect(await turn.run("read_page")).toContain("[9] button Delete");
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
-    for (const index of [1, 3, 4, 6])
+    for (const index of [1, 3, 4, 6, 8])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     turn.window.destroy();
   });
@@ -684,6 +685,12 @@ describe("the agent's tool", () => {
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
     expect(await turn.run("cache_content")).toContain("Sent");
     expect(asked).toHaveLength(5);
+
+    const steps = `<form method="post" action="sent"></form>
+      <script>history.pushState(2, "", "step-2"); onpopstate = () => document.forms[0].submit()</script>`;
+    server.script(/GET .*step/, () => new Response(steps, { headers }));
+    await turn.run("go_to_url", { url: site("step-1") });
+    expect(await turn.run("go_back")).toContain("BLOCKED");
 
     const other = `<form method="post" action="sent" target="other"><input oninput="form.submit()"></form><button onclick="window.open('popup', 'other')">Open</button>`;
     server.script(/GET .*windows/, () => new Response(other, { headers }));
