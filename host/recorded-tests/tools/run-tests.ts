@@ -7,6 +7,7 @@ import { type AgentTool, defineTool, ToolFailure } from "#host/agent/tool-set/to
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
 import { appNotRunning } from "../runs/playwright.ts";
 import { runAppTests } from "../runs/run-app-tests.ts";
 import { readTestScreenshot } from "../runs/screenshot.ts";
@@ -56,8 +57,8 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
         title.includes("${") || new RegExp(grep ?? "", "i").test(title);
       if (grep && !titles.some(mayMatch)) throw noMatch;
       if (attempts.remaining(file) <= 0) throw new ToolFailure(`Nothing was run. ${limitReached}`);
-      // Not whether it is ready: after an isolated run it is still restarting.
-      if (!runningApps.has(appId))
+      // Not whether it is ready: after an isolated run or an edit of its settings it is still restarting, and the run waits.
+      if (!runningApps.has(appId) && !appRuntimeService.isStarting(appId))
         throw new ToolFailure(`${appNotRunning} Ask the user to start it.`);
 
       const run = { appId, requestId, testFile: file, grep, timeoutMs, signal };
