@@ -297,7 +297,12 @@ const actions: PageActions = {
           : `Element ${index} is outside of the visible page.`,
       );
     const frame = placeOfFrame(element);
-    return { x: frame.x + x, y: frame.y + y };
+    const control = hit?.closest("a, button, input, [role=button]");
+    const isInside = control && control !== element && element.contains(control);
+    return {
+      place: { x: frame.x + x, y: frame.y + y },
+      control: isInside ? describeElement(control) : "",
+    };
   },
   describePress(index, { isOwn, gesture, mayFill }) {
     const element = index === null ? findFocus() : requireElement(index);

@@ -106,8 +106,8 @@ export interface PageActions {
   removeBadges(): void;
   /** The page is no longer the answer to a form, which a reload would send again. */
   forgetForm(): void;
-  /** Brings an element into view, and returns where a click reaches it. */
-  locate(index: number): ViewPoint;
+  /** Brings an element into view, and returns where a click reaches it, and which control in it that would press. */
+  locate(index: number): { place: ViewPoint; control: string };
   /**
    * What a gesture on an element, or where the focus is, opens or could send; null for nothing. With `mayFill` that also holds for
    * what is written or chosen in a form that waits for its button. In a page that is the model's own, only what reaches

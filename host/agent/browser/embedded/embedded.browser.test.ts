@@ -754,6 +754,20 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a click on a card presses no button that only the mouse brings up", async () => {
+    const html = `<style>.card { position: relative; width: 300px; height: 200px; cursor: pointer }
+      .card button { position: absolute; inset: 0; display: none } .card:hover button { display: block }</style>
+      <div class="card" role="button" tabindex="0">Coffee<button onclick="document.title = 'Bought'">Buy now</button></div>`;
+    server.script(
+      /GET .*cards/,
+      () => new Response(html, { headers: { "Content-Type": "text/html" } }),
+    );
+    await run("go_to_url", { url: site("cards") });
+    expect(await run("read_page")).toContain("[0] div Coffee");
+    expect(await run("click", { index: 0 })).toContain("nothing was clicked");
+    expect(await run("read_page")).not.toContain("Bought");
+  });
+
   test("a chat presses nothing on the page that another one has opened", async () => {
     const other = startBrowserTurn(host, tool, 1, { chatId: 2, window });
     const bank = `<button onclick="document.title = confirm('Pay?') ? 'Paid' : 'Kept'">Pay</button>`;

@@ -7,9 +7,13 @@ import {
 } from "#bridge/shared/embedded-view.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
 
+export async function moveTo(view: EmbeddedView, place: ViewPoint): Promise<void> {
+  await view.input({ type: "mouse", input: { type: "mouseMoved", modifiers: 0, ...place } });
+}
+
 export async function clickAt(view: EmbeddedView, place: ViewPoint): Promise<void> {
   const press = { button: "left", clickCount: 1 } as const;
-  await view.input({ type: "mouse", input: { type: "mouseMoved", modifiers: 0, ...place } });
+  await moveTo(view, place);
   for (const type of ["mousePressed", "mouseReleased"] as const)
     await view.input({ type: "mouse", input: { type, modifiers: 0, ...press, ...place } });
 }

@@ -6,7 +6,7 @@ import type { EmbeddedView } from "#host/desktop/types.ts";
 import { assertNoServedSecret } from "../../tools/own-preview.ts";
 import { notPublic } from "../../tools/public-page.ts";
 import { acceptsDialog, asText, type OperationArgs } from "../vocabulary.ts";
-import { clickAt, sendKeys } from "./input.ts";
+import { clickAt, moveTo, sendKeys } from "./input.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
 import { type CurrentPage, describeRefusedDownload } from "./sessions.ts";
 
@@ -121,8 +121,18 @@ export const embeddedOperations = {
   browser_read_page: (view) => view.act("mapElements"),
   browser_click: withUrl(async (view, args, current) => {
     const index = Number(args.index);
-    const place = await view.act("locate", index);
-    const effects = await effectsOf(view, current, () => clickAt(view, place));
+    const { place, control } = await view.act("locate", index);
+    const effects = await effectsOf(view, current, async () => {
+      await moveTo(view, place);
+      await view.act("afterQueuedTasks");
+      // Many a card shows its buttons only under the mouse. Whoever wanted the card has not asked for these.
+      const now = await view.act("locate", index);
+      if (now.control !== control)
+        throw new Error(
+          `Under the mouse, element ${index} shows something else to press, so nothing was clicked. Read the page again.`,
+        );
+      await clickAt(view, now.place);
+    });
     return { clicked: true, index, ...effects };
   }),
   browser_input: withUrl(async (view, args, current) => {
