@@ -118,7 +118,7 @@ function noteUse(event: Event): void {
         event.isComposing ||
         (target.matches("textarea") && !event.defaultPrevented)
       : target.closest(`label, textarea, select, input:not([type=file], ${buttons})`);
-  if (isTyping || (typed.size > 0 && isEmptied())) return;
+  if (isTyping || isEmptied()) return;
   pressedAt = performance.now();
   lookBefore = undefined;
   takeBackTold();
