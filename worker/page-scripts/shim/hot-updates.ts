@@ -58,7 +58,7 @@ function follow(line: string): void {
   isOfVite = true;
   const isConnected = line.startsWith("[vite] connected.");
   const isUpdated = /^\[vite\] (?:css )?hot updated:/.test(line);
-  if (isUpdated) keepFieldsOfUpdate();
+  if (isUpdated && keepFieldsOfUpdate()) noteFailure();
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isUpdated) checked = checked.then(checkUpdates).catch(noteFailure);
   if (isConnected || isUpdated) {

@@ -76,6 +76,22 @@ test.each([
     "Bring a pen",
     "console.debug('[vite] hot updated: /menu.js'), document.body.replaceChildren()",
   ],
+  [
+    "the same class, once an error stands in the place of the page",
+    "Class 5",
+    "Bring a pen",
+    "console.debug('[vite] hot updated: /menu.js'), document.body.innerHTML = '<button>Try again'",
+  ],
+  [
+    "the same class, once an error has emptied a page that has just made its form anew",
+    "Class 5",
+    "Bring a pen",
+    `new Promise((resolve) => {
+      console.debug("[vite] hot updated: /menu.js");
+      document.forms[0].outerHTML += "";
+      document.forms[0].news.oninput = () => setTimeout(() => resolve(document.body.replaceChildren()));
+    })`,
+  ],
 ])("what was typed after a click goes on with %s", async (_, title, expected, update = "") => {
   const show = (name: string) =>
     page.evaluate(
@@ -88,12 +104,15 @@ test.each([
   );
   await page.click("button");
   await page.fill("[name=news]", "Bring a pen");
+  await page.click("h1");
   await page.evaluate(update);
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
-  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
-  const former = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;
   await panel.waitForFunction(
     `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
+  );
+  // What it tells as it ends comes last.
+  const former = await panel.evaluate<MessageOfType<PanelMessage, "morvint-fill-fields">>(
+    `received.findLast(({ type }) => type === "fields")`,
   );
   await page.waitForLoadState();
   await show(title);
@@ -179,6 +198,21 @@ test("tells what is typed before an update, which may keep the page busy with an
   await expect.poll(readTold).toEqual([["500"]]);
   await page.click("button");
   await expect.poll(readTold).toEqual([["500"], []]);
+});
+
+test("knows a field by its label, whatever stands in it", async () => {
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", fields: data.fields })`,
+  );
+  // React writes the text between the tags, too.
+  await page.evaluate(`document.body.innerHTML =
+    '<label>Note <textarea oninput="textContent = value"></textarea></label>'`);
+  await page.fill("textarea", "Two chairs");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  const name = JSON.stringify(["textarea", null, null, null, null, "Note", false]);
+  expect(await told.jsonValue()).toMatchObject({ fields: [{ name, value: "Two chairs" }] });
 });
 
 test("fills the fields of a page that has taken long to load", async () => {

@@ -13,13 +13,19 @@ const fields = `textarea, select:not([multiple]), input:not([type=password], [ty
 const isTick = (field: Field): field is HTMLInputElement =>
   field instanceof HTMLInputElement && /^(?:checkbox|radio)$/.test(field.type);
 
+/** Without what is typed or chosen in a field that stands inside of the label. */
+function textOfLabel(node: Node): string {
+  if (node instanceof HTMLTextAreaElement || node instanceof HTMLSelectElement) return "";
+  return node instanceof Text ? node.data : Array.from(node.childNodes, textOfLabel).join("");
+}
+
 /**
  * Empty where nothing tells what the field is for. The numbers in a name may count rows, which can have
  * moved, or all fields of the page. A tick stands for the value beside it.
  */
 function nameOf(field: Field): string {
   const names = ["id", "name", "placeholder", "aria-label"].map((name) => field.getAttribute(name));
-  const labels = [...(field.labels ?? [])].map((label) => label.textContent.trim());
+  const labels = [...(field.labels ?? [])].map((label) => textOfLabel(label).trim());
   if (![...names, ...labels].some(Boolean)) return "";
   const unnumbered = names.map((name) => name?.replace(/\d+/g, "#"));
   return JSON.stringify([field.type, ...unnumbered, ...labels, isTick(field) && field.value]);
@@ -88,8 +94,14 @@ const readTyped = (field: Field): TypedField => ({
  */
 const used = new Set<Element>();
 let usedPath: string | undefined;
-/** When he has last clicked or sent something. What he had typed before may be on its way. */
+/** When he has last pressed what may send something. What he had typed before may be on its way. */
 let pressedAt = -Infinity;
+
+/** Else he has clicked beside all controls, as many do to leave a field. That may still choose a customer. */
+const maySend = (event: Event, target: Element) =>
+  event instanceof KeyboardEvent ||
+  target.closest(`a, button, summary, [role=button], ${buttons}`) !== null ||
+  getComputedStyle(target).cursor === "pointer";
 
 /**
  * The form that the user has sent last, with what he has pressed for that and all around it. Its text may
@@ -119,8 +131,8 @@ function noteUse(event: Event): void {
         (target.matches("textarea") && !event.defaultPrevented)
       : target.closest(`label, textarea, select, input:not([type=file], ${buttons})`);
   if (isTyping || isEmptied()) return;
-  pressedAt = performance.now();
-  lookBefore = undefined;
+  if (maySend(event, target)) pressedAt = performance.now();
+  before = undefined;
   takeBackTold();
   const pressed = event.composedPath().filter((one) => one instanceof Element);
   const form = findSentForm(event, target);
@@ -176,10 +188,11 @@ function tell(page: TypedFields): void {
 }
 
 let isToldEarly = false;
+let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** From now on, the user may send or change what was told. */
 function takeBackTold(): void {
-  if (!isToldEarly || isEmptied()) return;
+  if (!isToldEarly || isTakenOut()) return;
   isToldEarly = false;
   tell({ fields: [] });
 }
@@ -197,7 +210,11 @@ let missing: TypedFields = { fields: [] };
 const isEmptied = () =>
   document.querySelector(fields) === null && document.body.innerText.trim() === "";
 /** What an update has found, until the user does something. */
-let lookBefore: number | undefined;
+let before: TypedFields | undefined;
+/** Whether an error has taken out all fields. Some apps show it in the place of the component. */
+const isTakenOut = (): boolean =>
+  document.querySelector(fields) === null &&
+  (isEmptied() || (before !== undefined && readAllTyped(true).fields.length > 0));
 
 /** They still hold what was typed there. What was taken out of the page earlier stood elsewhere. */
 function findEmptied(): Field[] {
@@ -206,35 +223,40 @@ function findEmptied(): Field[] {
   return all.filter((field) => field.getRootNode() === root && typed.get(field)! >= pressedAt);
 }
 
-function readAllTyped(): TypedFields {
+function readAllTyped(isGone = isTakenOut()): TypedFields {
   const isUsed = [usedPath, sent?.path].includes(location.pathname);
-  const isGone = isEmptied();
   const standing = isGone ? findEmptied() : findStanding(typed.keys());
   const own = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt).map(readTyped);
-  if (isUsed) return { fields: own, look: (isGone && lookBefore) || readLook(own) };
+  if (isUsed) return { fields: own, look: (isGone && before?.look) || readLook(own) };
   return { fields: [...own, ...missing.fields], look: missing.look };
 }
 
 /**
  * A component whose update brings a further state is made anew, with empty fields. To be called when
- * an update has come and is not drawn yet.
+ * an update has come and is not drawn yet. Returns whether the former one has taken out what was typed: only the next
+ * page can go on with that.
  */
-export function keepFieldsOfUpdate(): void {
-  if (!isEmptied()) {
-    const all = readAllTyped();
-    lookBefore = all.look;
-    // The update may end in an error, whose report keeps a slow computer busy. The browser does not wait for such a page
-    // when its frame is replaced.
-    isToldEarly = all.fields.length > 0;
-    if (isToldEarly) tell(all);
-    setTimeout(takeBackTold, saveMs);
-  }
-  const told = findStanding(typed.keys()).map((field) => ({ field, ...readTyped(field) }));
+export function keepFieldsOfUpdate(): boolean {
+  if (isTakenOut()) return before !== undefined;
+  before = readAllTyped(false);
+  // The update may end in an error, whose report keeps a slow computer busy. The browser does not wait for such a page
+  // when its frame is replaced.
+  isToldEarly = before.fields.length > 0;
+  if (isToldEarly) tell(before);
+  clearTimeout(timer);
+  timer = setTimeout(takeBackTold, saveMs);
+  const told = findStanding(typed.keys()).map((field) => ({
+    ...readTyped(field),
+    former: field,
+    at: typed.get(field)!,
+  }));
   const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
-    if (standing.every((one) => one.isConnected))
-      fillFields(told.filter(({ field }) => !field.isConnected));
+    const replaced = told.filter(({ former }) => !former.isConnected);
+    if (standing.every((one) => one.isConnected) && fillFields(replaced))
+      for (const { former } of replaced) typed.delete(former);
   }, drawMs);
+  return false;
 }
 
 /**
@@ -267,7 +289,7 @@ export function keepTypedFields(): void {
   });
   window.addEventListener("pagehide", () => {
     // A page may be replaced before it has got the fields of the former one, which then go to the next one.
-    if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
+    if (typed.size === 0 && placeToTell() === 0 && !hasFormer && !isToldEarly) return;
     tell(readAllTyped());
   });
 
@@ -293,7 +315,7 @@ export function keepTypedFields(): void {
  * Returns false, and fills none, while the page lacks one that holds something: without the customer, an amount
  * could be that of another. Of several with one name, none can be told from the others.
  */
-function fillFields(all: TypedField[]): boolean {
+function fillFields(all: (TypedField & { at?: number })[]): boolean {
   const present = Map.groupBy(document.querySelectorAll<Field>(fields), nameOf);
   const told = all.map((one) => {
     const [field, ...others] = (one.name && present.get(one.name)) || [];
@@ -301,9 +323,9 @@ function fillFields(all: TypedField[]): boolean {
     return { ...one, field: isFound ? field : undefined };
   });
   if (told.some(({ field, value }) => !field && value)) return false;
-  for (const { field, value, hasFocus } of told) {
+  for (const { field, value, hasFocus, at = -Infinity } of told) {
     if (!field || typed.has(field)) continue;
-    noteTyped(field, -Infinity);
+    noteTyped(field, at);
     if (readField(field) !== value) setField(field, value);
     if (!hasFocus) continue;
     // The user may have scrolled away from the field.
