@@ -215,7 +215,7 @@ function valueOf(element: HTMLElement): string {
   if (!holdsValue(element)) return "";
   // The user's password must reach neither the model nor the stored chat. The value of a checkbox
   // is what a form would send, and says nothing.
-  if (element.matches("input:is([type=password], [type=checkbox], [type=radio])")) return "";
+  if (element.matches("input:is([type=password i], [type=checkbox i], [type=radio i])")) return "";
   if (element.isContentEditable) return element.innerText.trim();
   const { selectedOptions } = element as HTMLSelectElement;
   if (selectedOptions) return Array.from(selectedOptions, ({ text }) => text).join(", ");
@@ -223,14 +223,14 @@ function valueOf(element: HTMLElement): string {
 }
 
 function stateOf(element: HTMLElement): string {
-  const isInput = element.matches("input[type=checkbox], input[type=radio]");
+  const isInput = element.matches("input[type=checkbox i], input[type=radio i]");
   const isChecked = isInput
     ? (element as HTMLInputElement).checked
     : element.getAttribute("aria-checked") === "true";
   const hasState = isInput || element.hasAttribute("aria-checked");
   return [
     // Nothing else may tell what these are for.
-    element.matches("input:is([type=password], [type=file])") &&
+    element.matches("input:is([type=password i], [type=file i])") &&
       `(${element.getAttribute("type")})`,
     hasState && (isChecked ? "(checked)" : "(not checked)"),
     element.matches(":disabled") && "(disabled)",

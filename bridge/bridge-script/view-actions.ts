@@ -46,17 +46,17 @@ function requireDropdown(index: number): HTMLSelectElement {
  * once, as one that makes something public, and a time that nobody can write is booked.
  */
 const field =
-  "select, summary:not([onclick]), textarea, input:not([type=submit], [type=image], [type=button], [type=reset], [role=switch], [readonly])";
+  "select, summary:not([onclick]), textarea, input:not([type=submit i], [type=image i], [type=button i], [type=reset i], [role=switch], [readonly])";
 
-const changedByClick = "[type=checkbox], [type=radio], [type=range], select[multiple]";
+const changedByClick = "[type=checkbox i], [type=radio i], [type=range i], select[multiple]";
 
 /** Where the focus is, arrow keys choose something else in one of these. */
-const changedByMove = "select, [type=radio], [type=range], [role=radio], [role=slider]";
+const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [role=slider]";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
-const sendsForm = "button:not([type=button], [type=reset]), [type=submit], [type=image]";
+const sendsForm = "button:not([type=button i], [type=reset i]), [type=submit i], [type=image i]";
 
 /** By such a form the page only asks for another one. One that leads to no other waits for a script. */
 const getForm =
@@ -87,21 +87,24 @@ function sharesButton(element: HTMLElement): boolean {
 /** Whether a gesture only fills in a form, or nothing. */
 function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): boolean {
   const waits = mayFill && !element.matches(gesture === "write" ? sentByWriting : sentByChange);
-  if (gesture === "click")
+  if (gesture === "click") {
+    // Old booking pages have times to choose in fields.
+    if (element.closest("[onclick]")) return false;
+    // There, a click only brings the focus.
+    if (mayFill && takesText(element) && !element.parentElement?.isContentEditable) return true;
     return (
-      // Old booking pages have times to choose in fields.
-      !element.closest("[onclick]") &&
       element.matches(field) &&
       !sharesButton(element) &&
       !holdsControl(element) &&
       (waits || !element.matches(changedByClick))
     );
+  }
   if (gesture === "move") return mayFill && (waits || !element.matches(changedByMove));
   return waits && (gesture === "write" ? takesText(element) : gesture === "choose");
 }
 
 const searchField =
-  ":is(input:not([type]), [type=text], [type=search]):is([type=search], [role=search] *, search *, [name=q], [name=s], [name=search])";
+  ":is(input:not([type]), [type=text i], [type=search i]):is([type=search i], [role=search] *, search *, [name=q], [name=s], [name=search])";
 
 /**
  * What a search asks for, without the scripts that may wait for its button. A search is a form that asks by GET for
@@ -110,8 +113,8 @@ const searchField =
 function addressOfSearch(element: HTMLElement, gesture: Gesture): string | undefined {
   const { form } = element as HTMLInputElement;
   if (!form?.matches(getForm) || element.matches("[formaction], [formmethod]")) return undefined;
-  const unsent = "fieldset, output, [type=hidden], [type=button], [type=reset]";
-  const parts = [...form.elements, ...form.querySelectorAll("[type=image]")];
+  const unsent = "fieldset, output, [type=hidden i], [type=button i], [type=reset i]";
+  const parts = [...form.elements, ...form.querySelectorAll("[type=image i]")];
   const { buttons = [], fields = [] } = Object.groupBy(
     parts.filter((part) => !part.matches(unsent)),
     (part) => (part.matches(sendsForm) ? "buttons" : "fields"),
@@ -141,10 +144,13 @@ function findOtherSite(element: HTMLElement, isFocus: boolean): string | undefin
 }
 
 const withoutText =
-  "button, li, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox], [type=radio], [type=file], [type=submit], [type=button], [type=reset], [type=image])";
+  "button, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox i], [type=radio i], [type=file i], [type=submit i], [type=button i], [type=reset i], [type=image i])";
 
+/** A button or a box lies in an editor at times, and takes no text there either. */
 const takesText = (element: HTMLElement): boolean =>
-  element.isContentEditable || ("value" in element && !element.matches(withoutText));
+  element.matches("button, input, select, textarea")
+    ? !element.matches(withoutText)
+    : element.isContentEditable;
 
 /** The focus itself, which may be in a component or a frame of the page. */
 function findFocus(): HTMLElement | null {
@@ -311,7 +317,8 @@ const actions: PageActions = {
     const isPress = gesture === "click" || gesture === "enter";
     const search = element && isPress && addressOfSearch(element, gesture);
     if (search && /^https?:/.test(search)) return { opens: search };
-    if (element && isHarmless(element, gesture, mayFill)) return null;
+    if (element && isHarmless(element, gesture, mayFill))
+      return mayFill && gesture === "click" ? { fillsIn: true } : null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
       if (/^https?:/.test(href)) return { opens: href };
@@ -325,6 +332,13 @@ const actions: PageActions = {
           : "",
       fields: filledFields(),
     };
+  },
+  clickField(index) {
+    const element = requireElement(index);
+    element.focus();
+    if (!takesText(element)) element.click();
+    // As after a click beside the text: what is typed next goes on from there.
+    else element.ownerDocument.getSelection()?.modify("move", "forward", "documentboundary");
   },
   input(index, text) {
     const element = requireElement(index);

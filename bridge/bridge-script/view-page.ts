@@ -49,7 +49,7 @@ function reportCursor(): void {
 function reportCopies(): void {
   for (const type of ["copy", "cut"] as const) {
     onInput(type, (event, target) => {
-      if (target.matches("input[type=password]")) return;
+      if (target.matches("input[type=password i]")) return;
       const own = event.defaultPrevented ? event.clipboardData?.getData("text/plain") : "";
       const text = own || selectedText(target);
       if (text) notify({ type: "copy", text });

@@ -110,13 +110,19 @@ export interface PageActions {
   locate(index: number): { place: ViewPoint; control: string };
   /**
    * What a gesture on an element, or where the focus is, opens or could send; null for nothing. With `mayFill` that also holds for
-   * what is written or chosen in a form that waits for its button. In a page that is the model's own, only what reaches
-   * another site counts.
+   * what is written or chosen in a form that waits for its button. A click that only fills in such a form should reach
+   * nothing but its field, by `clickField`: what lies around or over that may send something.
+   * In a page that is the model's own, only what reaches another site counts.
    */
   describePress(
     index: number | null,
     how: { isOwn: boolean; gesture: Gesture; mayFill: boolean },
-  ): { page: string; element: string; fields: string[] } | { opens: string } | null;
+  ):
+    | { page: string; element: string; fields: string[] }
+    | { opens: string }
+    | { fillsIn: true }
+    | null;
+  clickField(index: number): void;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;
   scrollByPage(index: number | null, direction: number): void;

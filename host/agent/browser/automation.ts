@@ -344,7 +344,8 @@ export class BrowserAutomation {
     if (press && "opens" in press) {
       step = { operation: "browser_follow_link", args: { url: press.opens } };
       await askBeforeChoosing(new URL(press.opens), call);
-    } else if (sent) await beforeSubmission?.(sent);
+    } else if (press && "fillsIn" in press) step = { operation: "browser_click_field", args };
+    else if (sent) await beforeSubmission?.(sent);
     else if (press) await askBeforePressing(page, press, call);
     else await askBeforeOperation({ name, args, page }, call);
     // Meanwhile the page or the user may have gone elsewhere, he may have answered the page's dialog, and a
@@ -356,14 +357,14 @@ export class BrowserAutomation {
       throw skipped("The page was left meanwhile, so nothing was done. Read the one that is open.");
     // Nor is it for another price on the same button.
     const isSame =
-      !press || "opens" in press || isDeepStrictEqual(await describe(Boolean(sent)), press);
+      !press || !("page" in press) || isDeepStrictEqual(await describe(Boolean(sent)), press);
     if (!isSame)
       throw skipped(
         "The page has changed while the user was asked, so nothing was done. Read it again.",
       );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     // A link may lead to a place in the same page, whose scripts send something then.
-    const ask = sent && !("opens" in sent) ? undefined : beforeSubmission;
+    const ask = sent && "page" in sent ? undefined : beforeSubmission;
     const findAnswer =
       (maySend || noticedByPage.test(name)) &&
       (await askBeforeForms(currentPage.get(), { name, args, call }, ask));
@@ -473,7 +474,7 @@ async function describePress(
     call,
     mayFill,
   }: { name: string; args: OperationArgs; call: ToolCall; mayFill: boolean },
-): Promise<Press | { opens: string } | null> {
+): Promise<Press | { opens: string } | { fillsIn: true } | null> {
   const address = URL.parse(page.url());
   const dialog = page.openDialog();
   // From its app a script may also write to another site, as to a team's chat.
@@ -490,6 +491,7 @@ async function describePress(
   // A text for a link fails by itself.
   if (target && "opens" in target)
     return gesture === "click" || gesture === "enter" ? target : null;
+  if (target && "fillsIn" in target) return target;
   return target && { operation: name, ...args, ...target };
 }
 
@@ -501,8 +503,9 @@ async function askBeforeForms(
   page: EmbeddedView,
   { name, args, call }: OwnOperation,
   ask: Caller["beforeSubmission"],
-): Promise<() => Promise<void> | undefined> {
-  let answer: Promise<void> | undefined;
+): Promise<() => Promise<unknown> | undefined> {
+  // By where each form goes: a yes to one is none to the next.
+  const answers = new Map<string, Promise<void>>();
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   const any = { isOwn: false, gesture: "press", mayFill: false } as const;
   // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
@@ -511,14 +514,18 @@ async function askBeforeForms(
   const mayPost = async (sendsTo: string) => {
     // The model may try out its own app. By a form of another site, that app sends letters, too.
     if (mayTryOut(new URL(sendsTo), call)) return true;
-    answer ??= ask?.({ operation: name, ...args, ...changed, sendsTo }) ?? Promise.resolve();
+    const answer =
+      answers.get(sendsTo) ??
+      ask?.({ operation: name, ...args, ...changed, sendsTo }) ??
+      Promise.resolve();
+    answers.set(sendsTo, answer);
     return answer.then(
       () => true,
       () => false,
     );
   };
   await page.judgeForms(ask ? mayPost : null);
-  return () => answer;
+  return () => (answers.size > 0 ? Promise.all(answers.values()) : undefined);
 }
 
 /**

@@ -172,8 +172,12 @@ export class View implements EmbeddedView {
   readonly act: EmbeddedView["act"] = (name, ...args) => {
     const call = `bundled.${name}(...${JSON.stringify(args)})`;
     const expression = `(() => { ${this.#context.scripts.viewActions}; return ${call}; })()`;
+    // After a click a page may open a window, or ask for a file.
+    const userGesture = name === "clickField";
     const inOwnWorld = () =>
-      findOwnWorld(this.#session, this.#target.id).then((world) => this.#run(expression, world));
+      findOwnWorld(this.#session, this.#target.id).then((contextId) =>
+        this.#run(expression, { contextId, userGesture }),
+      );
     const result = inOwnWorld().catch((error: unknown) => {
       // Another document has come in between.
       if (!errorMessage(error).includes("Cannot find context")) throw error;
@@ -182,10 +186,13 @@ export class View implements EmbeddedView {
     return result as Promise<never>;
   };
 
-  async #run(expression: string, contextId?: number): Promise<unknown> {
+  async #run(
+    expression: string,
+    options: { contextId?: number; userGesture?: boolean } = {},
+  ): Promise<unknown> {
     const reply = this.#session.send("Runtime.evaluate", {
       expression,
-      contextId,
+      ...options,
       awaitPromise: true,
       returnByValue: true,
       timeout: longestScriptMs,

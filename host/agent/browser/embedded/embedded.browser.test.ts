@@ -646,15 +646,56 @@ describe("the agent's tool", () => {
       <form><button><input type="checkbox" style="pointer-events: none">Seat 12A</button></form>
       <form><label><input type="radio"><button>Buy now</button></label></form><details><summary><input type="checkbox">Weekly box</summary></details>
       <input value="11:00" onclick="book()">
-      <script>customElements.define("x-button", class extends HTMLElement {
+      <label>To <input value="Ann" style="pointer-events: none"><a href="#remove">Remove everybody</a></label>
+      <p contenteditable>Dear all <button>Publish</button></p>
+      <script>addEventListener("click", ({ target }) => { if (target.closest("label")) location.hash = "clicked" });
+        customElements.define("x-button", class extends HTMLElement {
         connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>" } })</script>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*headings/, () => new Response(html, { headers }));
     await turn.run("go_to_url", { url: site("headings") });
-    expect(await turn.run("read_page")).toContain("[9] button Delete");
+    expect(await turn.run("read_page")).toContain("[13] button Delete");
     expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
     for (const index of [1, 3, 4, 6, 8])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    // A click on a text only brings the focus there, and one on a button in a text presses it.
+    const place = { url: site("headings") };
+    for (const index of [9, 11])
+      expect(await turn.result("click_element", { index })).toMatchObject(place);
+    await turn.run("send_keys", { keys: "Tab" });
+    expect(await turn.run("send_keys", { keys: "Space" })).toContain("BLOCKED");
+    await turn.run("click_element", { index: 9 });
+    await turn.run("send_keys", { keys: " Lee" });
+    expect(await turn.run("read_page")).toContain("[9] input To Remove everybody: Ann Lee");
+    turn.window.destroy();
+  });
+
+  test("a mission's worker has each form approved, also a second one or one of an old page", async () => {
+    const { turn, asked } = startWorkerTurn(["approved"]);
+    const serve = (path: RegExp, html: string, type = "text/html") =>
+      server.script(path, () => new Response(html, { headers: { "Content-Type": type } }));
+    const sent = vi.fn(() => new Response("Sent"));
+    server.script(/POST .*(draft|order)/, sent, { times: 2 });
+    const forms = ["draft", "order"].map(
+      (name) =>
+        `<iframe name="${name}"></iframe><form method="post" action="${name}" target="${name}"></form>`,
+    );
+    const change = "for (const form of [...document.forms].slice(1)) form.submit()";
+    serve(
+      /GET .*colours/,
+      `<form oninput="${change}"><input aria-label="Colour"><button>Go</button></form>${forms.join("")}`,
+    );
+    await turn.run("go_to_url", { url: site("colours") });
+    await turn.run("read_page");
+    expect(await turn.run("input_text", { index: 0, text: "Red" })).toContain("BLOCKED");
+    expect(asked).toHaveLength(2);
+    expect(sent).toHaveBeenCalledOnce();
+
+    const old = `<html xmlns="http://www.w3.org/1999/xhtml"><body><form><input type="Submit" value="Pay" /></form></body></html>`;
+    serve(/GET .*office/, old, "application/xhtml+xml");
+    await turn.run("go_to_url", { url: site("office") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain("BLOCKED");
     turn.window.destroy();
   });
 

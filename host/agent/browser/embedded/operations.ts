@@ -135,6 +135,13 @@ export const embeddedOperations = {
     });
     return { clicked: true, index, ...effects };
   }),
+  /** As a click, without what lies around or over the field. */
+  browser_click_field: withUrl(async (view, args, current) => {
+    const index = Number(args.index);
+    await view.act("locate", index);
+    const effects = await effectsOf(view, current, () => view.act("clickField", index));
+    return { clicked: true, index, ...effects };
+  }),
   browser_input: withUrl(async (view, args, current) => {
     const index = Number(args.index);
     // Under another name it would empty the field.
