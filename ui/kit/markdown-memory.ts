@@ -2,6 +2,7 @@ import { defaultRehypePlugins, defaultRemarkPlugins, type StreamdownProps } from
 import { addressesInSentences } from "#bridge/shared/markdown-addresses.ts";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 import { writtenNumbers } from "#bridge/shared/markdown-numbers.ts";
+import { writtenLines } from "./markdown-lines.ts";
 
 type Tree = object;
 
@@ -13,7 +14,7 @@ interface Parser {
 function addSyntax(this: unknown): void {
   const data = (this as Parser).data();
   (data.micromarkExtensions ??= []).push(eastAsianEmphasis, addressesInSentences);
-  (data.fromMarkdownExtensions ??= []).push(writtenNumbers);
+  (data.fromMarkdownExtensions ??= []).push(writtenNumbers, writtenLines);
 }
 
 export const remarkPlugins = [...Object.values(defaultRemarkPlugins), addSyntax];

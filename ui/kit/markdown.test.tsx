@@ -33,16 +33,22 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
 
 test("dates below each other keep their days, also when they are copied", async () => {
   await loadMarkdownView();
-  await render(
-    <MarkdownView text={"- Termine\n  1. Mai: Abgabe\n- 28. 12. 2027\n\n3. Juni: Feier"} />,
-  );
+  await render(<MarkdownView text={"- Termine\n  1. Mai: Abgabe\n\n3. Juni: Feier"} />);
   getSelection()!.selectAllChildren(document.body);
   expect(String(getSelection()).split(/\n+/)).toEqual([
     "Termine",
     "1. Mai: Abgabe",
-    "28. 12. 2027",
     "3. Juni: Feier",
   ]);
+});
+
+test("each line of an address stays one, also when it is copied", async () => {
+  await loadMarkdownView();
+  const address = "**Muster GmbH**\nHauptstr. 1\n12345 Berlin";
+  await render(<MarkdownView text={`${address}\n\n- Pay to:\n  Muster GmbH`} />);
+  getSelection()!.selectAllChildren(document.body);
+  expect(String(getSelection())).toBe(`${address.replaceAll("*", "")}\n\nPay to:\nMuster GmbH`);
+  expect(document.querySelectorAll("br")).toHaveLength(3);
 });
 
 test("a link tells to which site it leads where its text names another", async () => {

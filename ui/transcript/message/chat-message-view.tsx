@@ -95,8 +95,7 @@ function Prompt({
     <div className="flex flex-col gap-2 pl-4 @md:pl-bar">
       {text && (
         <div className="relative rounded-3 border bg-sunken py-2 pr-bar pl-3">
-          {/* People break lines where they mean to, without Markdown's two blanks. */}
-          <MarkdownText text={text} className="[&_p]:whitespace-pre-line" />
+          <MarkdownText text={text} />
           {canRestore && <RestoreButton messageId={id} className="absolute top-1.5 right-1.5" />}
         </div>
       )}

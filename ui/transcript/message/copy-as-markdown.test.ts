@@ -23,6 +23,7 @@ test.each([
   [tag("script", { description: "Sum" }, "{"), "### Sum\n\n```text\n{\n```"],
   [`a${tag("chat-summary", {}, "b")}${tag("command", { type: "rebuild" })}\n\n\n\nc`, "a\n\nc"],
   ['a<velkrin-studio-command type="rebuild" />b', "ab"],
+  ["Yours\n\n\n\nAda", "Yours\n\n\n\nAda"],
   ["Cut `＜think>` out.", "Cut `<think>` out."],
   [tag("write-plan", {}, "stays"), tag("write-plan", {}, "stays")],
 ])("copies %s", (answer, markdown) => {

@@ -75,23 +75,22 @@ const convertedTag = new RegExp(
   "gs",
 );
 
-/** Code keeps its empty lines. */
-const codeOrGap = /^(`{3,})(?!`)[^]*?\n\1$|\n{3,}/gm;
+/** Stands beside what a tag has become. Empty lines elsewhere stay, such as those for a signature. */
+const gap = "\0";
 
 /** An answer as Markdown that reads well elsewhere. Tags without a conversion stay as they are. */
 export function messageToMarkdown(text: string): string {
-  const converted = text
-    .replaceAll(
-      convertedTag,
-      (_, tag: keyof typeof conversions, attributes?: string, content = "") => {
-        const convert: Conversion = conversions[tag];
-        const parsed = parseTagAttributes(attributes ?? "");
-        const paragraphs = convert(parsed, readTagContent(tag, content, parsed)).filter(Boolean);
-        // A heading counts only at the start of a line.
-        return paragraphs.length > 0 ? `\n\n${paragraphs.join("\n\n")}\n\n` : "";
-      },
-    )
-    .replaceAll(codeOrGap, (found, codeFence?: string) => (codeFence ? found : "\n\n"))
-    .trim();
-  return unescapeVelkrinTags(converted);
+  const converted = text.replaceAll(
+    convertedTag,
+    (tag, name: keyof typeof conversions, attributes = "", content = "", at = 0) => {
+      const convert: Conversion = conversions[name];
+      const parsed = parseTagAttributes(attributes);
+      const paragraphs = convert(parsed, readTagContent(name, content, parsed)).filter(Boolean);
+      // A heading counts only at the start of a line.
+      if (paragraphs.length > 0) return gap + paragraphs.join("\n\n") + gap;
+      return [text[at - 1], text[at + tag.length]].includes("\n") ? gap : "";
+    },
+  );
+  const parts = converted.split(gap).map((part) => part.trim());
+  return unescapeVelkrinTags(parts.filter(Boolean).join("\n\n"));
 }
