@@ -13,7 +13,7 @@ import {
   runEditingCommand,
 } from "./editable-area.tsx";
 import { isBlank } from "./note-signs.ts";
-import { linesOf, paragraphToHtml } from "./runs.ts";
+import { isFilled, linesOf, paragraphToHtml } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 import { cellToHtml } from "./write-document.ts";
 
@@ -102,7 +102,9 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   function handlePaste(event: ClipboardEvent) {
     event.preventDefault();
     const runs = readPasted(event, session);
-    const lines = linesOf(runs);
+    const allLines = linesOf(runs);
+    // An empty item would have a number.
+    const lines = look.bulleted ? allLines.filter(isFilled) : allLines;
     if (kind !== "paragraph" || lines.length < 2 || holdsNotes(event)) insertRuns(runs);
     else session.splitAtCaret(id, lines);
   }

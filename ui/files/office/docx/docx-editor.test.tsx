@@ -164,7 +164,7 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   document.activeElement?.dispatchEvent(
     new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
   );
-  await shows("Write!", "Middle", "Last in red", "Second one!?");
+  await shows("Write!", "Middle", "", "Last in red", "Second one!?");
   await press(`${undo}{Enter}`);
   await shows("Write", "in red", "Second one!?");
   await press("{Control>}s{/Control}");
@@ -492,6 +492,7 @@ test("pasted paragraphs keep their looks, and neither a picture nor what is type
             children: [{ text: "    2. No " }, { text: "pets", italic: true }],
           },
         },
+        { paragraph: { follows, children: [{ text: "" }] } },
         {
           paragraph: {
             follows,
@@ -501,6 +502,30 @@ test("pasted paragraphs keep their looks, and neither a picture nor what is type
         },
       ),
     );
+});
+
+test("a pasted text keeps its empty lines, unless they would be items of a list", async () => {
+  const host = new TestHost();
+  const numbering = { reference: "list_1", isOrdered: true };
+  const data = documentOf(
+    { paragraph: { sourceId: "1", text: "Letter" } },
+    { paragraph: { sourceId: "2", numbering, text: "Clause" } },
+  );
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  await renderWithToasts(() => <DocxEditor appId={18} filePath="lines.docx" />);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "\r\nYours\r\n\r\n\r\nAda\r\n\r\n");
+  for (const place of ["Letter", "Clause"]) {
+    await page.getByText(place).click();
+    await userEvent.keyboard("{End}");
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }
+  const areas = () =>
+    [...document.querySelectorAll<HTMLElement>("[data-area]")].map((area) => area.innerText.trim());
+  await expect.poll(areas).toEqual(["LetterYours", "", "", "Ada", "ClauseYours", "Ada"]);
 });
 
 test("underlined words, callouts and dividers are saved as the page shows them", async () => {

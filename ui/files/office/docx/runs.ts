@@ -135,7 +135,7 @@ export function withRuns(paragraph: Paragraph, runs: Run[]): Paragraph {
   return { ...paragraph, text: undefined, children };
 }
 
-/** Blank lines are left out: they stand between the paragraphs of a text. */
+/** As in other programs, an empty line is one, too: it may be all that tells two addresses apart. */
 export function linesOf(runs: Run[]): Run[][] {
   const lines: Run[][] = [[]];
   for (const { text, ...look } of runs)
@@ -143,5 +143,7 @@ export function linesOf(runs: Run[]): Run[][] {
       if (index > 0) lines.push([]);
       if (part) lines.at(-1)!.push({ ...look, text: part });
     }
-  return lines.filter((line) => line.some(({ text }) => text.trim() !== ""));
+  return lines.slice(lines.findIndex(isFilled), lines.findLastIndex(isFilled) + 1);
 }
+
+export const isFilled = (line: Run[]): boolean => line.some(({ text }) => text.trim() !== "");
