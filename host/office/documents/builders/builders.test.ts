@@ -111,8 +111,15 @@ describe("documents", () => {
     const markdown =
       "**With it:**\n- a chair\n  of oak\n- a table\n**Without:**\n1. a lamp\nTotal: 5 €";
     expect(texts(blocksOf({ markdown }))).toBe(
-      "With it:|a chair| |of oak|a table|Without:|a lamp|Total: 5 €",
+      "With it:|a chair|\n|of oak|a table|Without:|a lamp|Total: 5 €",
     );
+  });
+
+  test("the lines of an address and the room for a signature stay, also when they are read back", async () => {
+    const markdown =
+      "Muster GmbH\nHauptstr. 1\n\nDear Ada,\n\n- Pay to:\n  Muster GmbH\n- Sign\n\nYours\n\n\n\n_______\nBob";
+    const bytes = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+    expect(officeTreeToText(await parseOfficeDocument(bytes))).toBe(markdown);
   });
 
   test("lines that begin with dates keep their days", async () => {
@@ -169,6 +176,7 @@ describe("documents", () => {
     ],
     [{ title: "T", markdown: "# T\n\nBody" }, "T|Body"],
     [{ markdown: "Ort\n\n28. Dezember 2026\n\nHallo" }, "Ort|28. Dezember 2026|Hallo"],
+    [{ markdown: "- >= 5 pcs\n- > 9 pcs" }, ">= 5 pcs|> 9 pcs"],
     [{ markdown: "1. 2. 2027\nHallo" }, "1. 2. 2027|Hallo"],
     [{ markdown: "28. Dezember 2026\n\n1. Wahl" }, "28. Dezember 2026|Wahl"],
     [{ markdown: "1. Umsatz 2025\n\n2. Umsatz 2026" }, "Umsatz 2025|Umsatz 2026"],
@@ -178,7 +186,7 @@ describe("documents", () => {
     ],
     [
       { markdown: '_____   _____\nPlace   "____" or "____"' },
-      '_____   _____|Place   "____" or "____"',
+      '_____   _____|\n|Place   "____" or "____"',
     ],
     [
       { markdown: String.raw`**\\nas\Alt\_a** or C:\_b\*.txt, C:\\c` },

@@ -9,7 +9,7 @@ import {
   styledDocxTable,
   styledHeading,
   styledListItem,
-  styledParagraphs,
+  styledParagraph,
 } from "./docx-paragraphs.ts";
 import {
   isFilledText,
@@ -47,7 +47,7 @@ const callout: BlockBuilder = ({ text }, scheme) => styledCallout(textOf(text), 
 const rule: BlockBuilder = () => ruleParagraph();
 
 const otherBlock: BlockBuilder = (block, scheme) =>
-  typeof block.text === "string" ? styledParagraphs(block.text) : table(block, scheme);
+  typeof block.text === "string" ? styledParagraph(block.text) : table(block, scheme);
 
 /** Whether it is finished, as the codec writes it. */
 export const isDocumentNode = (value: unknown): value is DocumentBlock =>
@@ -58,7 +58,7 @@ export const isDocumentNode = (value: unknown): value is DocumentBlock =>
 const buildersByType = new Map<unknown, BlockBuilder>([
   ["heading", heading],
   ["title_block", ({ title, subtitle }) => titleBlock(textOf(title), textOf(subtitle))],
-  ["paragraph", ({ text, align }) => styledParagraphs(textOf(text), textOf(align))],
+  ["paragraph", ({ text, align }) => styledParagraph(textOf(text), textOf(align))],
   ["bullet_list", list],
   ["bullets", list],
   ["list", list],

@@ -5,11 +5,12 @@ import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import { ruleParagraph, singleLine } from "../model/docx-elements.ts";
 import {
   codeParagraph,
+  emptyLine,
   styledCallout,
   styledDocxTable,
   styledHeading,
   styledListItem,
-  styledParagraphs,
+  styledParagraph,
 } from "./docx-paragraphs.ts";
 import { type MarkdownNode, parseMarkdown } from "./markdown.ts";
 
@@ -27,7 +28,17 @@ export const markdownToDocxBlocks = (
 ) => nodesToBlocks(parseMarkdown(markdown, withoutSyntax), scheme);
 
 function nodesToBlocks(nodes: MarkdownNode[], scheme: OfficeColorScheme): DocumentBlock[] {
-  return nodes.flatMap((node) => nodeToBlocks(node, scheme));
+  return nodes.flatMap((node, at) => [
+    ...Array.from({ length: countEmptyLines(nodes[at - 1], node) }, emptyLine),
+    ...nodeToBlocks(node, scheme),
+  ]);
+}
+
+/** One empty line only ends a paragraph. Whoever writes more wants them, such as above a signature. */
+function countEmptyLines(before: MarkdownNode | undefined, node: MarkdownNode): number {
+  if (before?.type !== "paragraph" || node.type !== "paragraph") return 0;
+  const [end, start] = [before.position?.end.line, node.position?.start.line];
+  return end && start ? Math.max(0, start - end - 2) : 0;
 }
 
 function nodeToBlocks(node: MarkdownNode, scheme: OfficeColorScheme): DocumentBlock[] {
@@ -53,10 +64,9 @@ function nodeToBlocks(node: MarkdownNode, scheme: OfficeColorScheme): DocumentBl
     case "definition":
       return [];
     case "footnoteDefinition":
-      return [...styledParagraphs(`[${node.identifier}]`), ...nodesToBlocks(node.children, scheme)];
+      return [styledParagraph(`[${node.identifier}]`), ...nodesToBlocks(node.children, scheme)];
     default:
-      // Models mean each line as a paragraph of its own.
-      return styledParagraphs(node);
+      return [styledParagraph(node)];
   }
 }
 

@@ -19,7 +19,7 @@ import {
   twips,
 } from "../model/docx-elements.ts";
 import { longestRow, widthsOf } from "./loose-input.ts";
-import { codeFormat, type MarkedText, markdownLines, markdownRuns } from "./markdown.ts";
+import { codeFormat, type MarkedText, markdownRuns } from "./markdown.ts";
 
 const bodyFormat = { size: 10.5, color: bodyTextColor };
 
@@ -35,13 +35,21 @@ export function styledHeading(
   return { paragraph: { heading: `Heading${level}`, spacing, children } };
 }
 
-/** One for each line of the text. */
-export function styledParagraphs(text: MarkedText, alignment?: string): ParagraphBlock[] {
-  const spacing = { after: 140, line: 276, lineRule: "auto" };
-  return markdownLines(text, bodyFormat).map((children) => ({
-    paragraph: { spacing, ...(alignment && { alignment }), children },
-  }));
-}
+const textSpacing = { after: 140, line: 276, lineRule: "auto" };
+
+/** A line break of the text, as in an address, stays one. */
+export const styledParagraph = (text: MarkedText, alignment?: string): ParagraphBlock => ({
+  paragraph: {
+    spacing: textSpacing,
+    ...(alignment && { alignment }),
+    children: markdownRuns(text, bodyFormat, "\n"),
+  },
+});
+
+/** Room for a signature, for example. */
+export const emptyLine = (): ParagraphBlock => ({
+  paragraph: { spacing: { ...textSpacing, after: 0 }, children: [{ ...bodyFormat, text: "" }] },
+});
 
 interface ListItemLook {
   /** Numbered items belong to one list when they have the same reference. */
@@ -57,7 +65,7 @@ export function styledListItem(text: MarkedText, look: ListItemLook = {}): Parag
   const { numbering = fields.numbering, isContinued, mark } = look;
   const children = [
     ...(mark ? [{ ...bodyFormat, text: mark }] : []),
-    ...markdownRuns(text, bodyFormat),
+    ...markdownRuns(text, bodyFormat, "\n"),
   ];
   const place = isContinued
     ? { numbering: undefined, indent: { left: listIndent(numbering?.level) } }

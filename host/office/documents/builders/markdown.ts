@@ -48,7 +48,7 @@ const plainSigns = [
   /_{4,}/u, // a line to write on, also two of them side by side
   // What is filled in by hand, such as "__/__/____" and "(__)".
   /(?<=^|[\s([:/|-]|_[.,])_+(?=[)\],.;:/?!%|-]+(?![)\],.;:/?!%|-]|\p{L}))/u,
-  /(?<=^ *(?:(?:[-*+]|\d+[.)]) +)?)>(?= *\d)/u, // "> 500 €"
+  /(?<=^ *(?:(?:[-*+]|\d+[.)]) +)?)>(?= *\d|=)/u, // "> 500 €", ">= 10"
   // Paths of Windows, unless their backslashes are doubled as Markdown wants it.
   /(?<![\p{L}\d\\])(?:[a-zA-Z]:|\\\\[\w.-]+)\\(?!\\)(?:\\\*|[^\s*|`])*/u,
 ];
@@ -131,10 +131,10 @@ export function markdownLines(content: MarkedText, format: RunFormat): Run[][] {
   return filled.length > 0 ? filled : [[{ text: "", ...format }]];
 }
 
-/** All of it as one paragraph. */
-export const markdownRuns = (content: MarkedText, format: RunFormat): Run[] =>
+/** All of it as one paragraph, with the given text between its lines. */
+export const markdownRuns = (content: MarkedText, format: RunFormat, between = " "): Run[] =>
   markdownLines(content, format).flatMap((line, index) =>
-    index === 0 ? line : [{ ...format, text: " " }, ...line],
+    index === 0 ? line : [{ ...format, text: between }, ...line],
   );
 
 const emphasis: Partial<Record<MarkdownNode["type"], RunFormat>> = {

@@ -1,6 +1,7 @@
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import type { DocumentBlock, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { buildDocxFromToolInput } from "../builders/docx.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
 import {
@@ -58,6 +59,17 @@ test.each([
   const file = await generateOfficeDocument({ sections: [{ children }] });
   expect((await change(file, { find, replace })).text).toContain(expected);
   await expect(change(file, { find, replace: find })).rejects.toThrow("changes nothing");
+});
+
+test.each([
+  ["Ada\nRing 1\nBerlin", "Bob\nc/o Eve\nRing 2\nRome", "Bob\nc/o Eve\nRing 2\nRome\n\nHello"],
+  ["Ada\nRing 1", "Bob", "Bob\nBerlin\n\nHello"],
+  ["Berlin\n\nHello", "Rome\n\n2 May\n\nHello", "Ada\nRing 1\nRome\n\n2 May\n\nHello"],
+  ["  Ada\n  Ring 1", "  Bob\n  Ring 2\n  Rome", "- For\n  Bob\n  Ring 2\n  Rome"],
+])("in an address, %j becomes %j with its lines", async (find, replace, expected) => {
+  const markdown = find.startsWith(" ") ? "- For\n  Ada\n  Ring 1" : "Ada\nRing 1\nBerlin\n\nHello";
+  const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+  expect((await change(file, { find, replace })).text).toBe(expected);
 });
 
 test("a line between two others changes neither of them", async () => {

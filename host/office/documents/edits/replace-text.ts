@@ -75,7 +75,13 @@ export function replaceInParagraphs(
     keep(at, match.index);
     const isInLine = match.index > 0 && joined[match.index - 1] !== paragraphEnd;
     const goesOn = end < joined.length && joined[end] !== paragraphEnd;
-    const lines = joinLines(match[0], write(isInLine));
+    const [start, stop] = [placeOf(match.index), placeOf(end)];
+    const breaksLines = texts.slice(start, stop + 1).some((text) => text.includes("\n"));
+    const written = write(isInLine);
+    // In Markdown, a further line of an item stands below its text.
+    const room = joined[match.index - 1] === "\n" ? written[0]?.runs[0] : undefined;
+    if (room) room.text = room.text.trimStart();
+    const lines = joinLines(match[0], written, breaksLines);
     const placed = placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn });
     append(
       placed.map((line) =>
@@ -126,17 +132,16 @@ function placeLines(
 }
 
 /**
- * A further line of the new text stands in the same paragraph where the old one has such a line break.
+ * A further line of the new text stands in the same paragraph where the old ones have line breaks.
  * Where both texts say the same, the blanks, dashes and quotes of the old one stay.
  */
-function joinLines(old: string, lines: WrittenLine[]): WrittenLine[] {
-  const breaks = old.match(/[\n\u2029]/g) ?? [];
+function joinLines(old: string, lines: WrittenLine[], breaksLines: boolean): WrittenLine[] {
   const joined: WrittenLine[] = [];
   for (const [index, line] of lines.entries()) {
     const { heading, numbering, block } = line;
     const runs = line.runs.map((run) => ({ ...run, text: inFormOf(old, run.text) }));
     const isPlain = !heading && !numbering && !block;
-    if (index > 0 && isPlain && breaks[index - 1] === "\n")
+    if (index > 0 && isPlain && breaksLines && line.isNextLine)
       joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
     else joined.push({ ...line, runs });
   }

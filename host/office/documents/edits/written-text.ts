@@ -29,6 +29,8 @@ export interface LineLook {
 
 export interface WrittenLine extends LineLook {
   runs: WrittenRun[];
+  /** No empty line stands above it: where the text of the file breaks lines within a paragraph, it belongs to the one above. */
+  isNextLine?: boolean;
 }
 
 export const textOf = (runs: readonly { text: string }[]): string =>
@@ -58,8 +60,18 @@ export function readLines(markdown: string, withoutSyntax?: string[]): WrittenLi
     if (!children) return border ? [{ runs: [], block }] : [];
     const runs = children.map(toWrittenRun);
     if (heading) return [{ heading, runs: runs.map(({ text }) => ({ text })) }];
-    return [numbering ? { numbering, runs } : { runs }];
+    return numbering ? [{ numbering, runs }] : splitLines(runs);
   });
+}
+
+function splitLines(runs: WrittenRun[]): WrittenLine[] {
+  const lines: WrittenLine[] = [{ runs: [] }];
+  for (const { text, ...look } of runs)
+    for (const [index, part] of text.split("\n").entries()) {
+      if (index > 0) lines.push({ runs: [], isNextLine: true });
+      if (part || index === 0) lines.at(-1)!.runs.push({ ...look, text: part });
+    }
+  return lines;
 }
 
 function toWrittenRun(run: Run | string): WrittenRun {
@@ -123,7 +135,12 @@ export function readReplacement(
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
   const lines: WrittenLine[] = isInLine
-    ? [{ runs: readWords(first, hasNotes) }, ...readItems(others.join("\n"), withoutSyntax)]
+    ? [
+        { runs: readWords(first, hasNotes) },
+        ...readItems(others.join("\n"), withoutSyntax).map((line, index) =>
+          index === 0 && others[0]?.trim() ? { ...line, isNextLine: true } : line,
+        ),
+      ]
     : readItems(others.length > 0 || hasNotes ? content : withBothSigns(content), withoutSyntax);
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
   const items = others.flatMap((line) => [...line.matchAll(/^( *)([-*+]|\d+[.)])\s/g)]);

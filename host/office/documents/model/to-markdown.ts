@@ -54,19 +54,34 @@ const withoutFrames = (blocks: DocumentBlock[]): DocumentBlock[] =>
     "other" in block && block.other.blocks ? withoutFrames(block.other.blocks) : block,
   );
 
+/** Such as a table. */
+const noText: Paragraph = {};
+
 function blocksToMarkdown(blocks: DocumentBlock[]): string {
-  let isInList = false;
+  let above: Paragraph | undefined;
+  let emptyLines = 0;
   return withoutFrames(blocks)
     .map((block) => {
       const text = blockToMarkdown(block);
-      const isListItem = "paragraph" in block && listOf(block.paragraph) !== undefined;
-      // A list stays together; everything else is apart.
-      const gap = isInList && isListItem ? "\n" : "\n\n";
-      if (text !== "") isInList = isListItem;
-      return text && gap + text;
+      if (text === "") {
+        emptyLines++;
+        return "";
+      }
+      const paragraph = "paragraph" in block ? block.paragraph : undefined;
+      const gap = gapBetween(above, paragraph, emptyLines);
+      [above, emptyLines] = [paragraph, 0];
+      return gap + text;
     })
     .join("")
     .trim();
+}
+
+/** A list stays together; everything else is apart. What has more room above it, such as a signature, keeps that. */
+function gapBetween(above = noText, below = noText, emptyLines = 0): string {
+  if (listOf(above) && listOf(below)) return "\n";
+  const isText = [above, below].every((each) => each !== noText && !each.heading && !listOf(each));
+  // Without room below a paragraph, an empty line is the usual distance.
+  return "\n\n" + (isText && above.spacing?.after ? "\n".repeat(emptyLines) : "");
 }
 
 function blockToMarkdown(block: DocumentBlock): string {
@@ -80,10 +95,11 @@ function blockToMarkdown(block: DocumentBlock): string {
   const list = listOf(paragraph);
   if (!list) return text + numberRemark(paragraph);
   const indent = "  ".repeat(list.level);
-  if (!list.isOrdered) return `${indent}- ${text}`;
+  if (!list.isOrdered) return `${indent}- ${text.replaceAll("\n", `\n${indent}  `)}`;
   const number = String(paragraph.number?.count ?? list.start);
   const [, plain] = /^\(?(\d+)[.)]?$/.exec(paragraph.number?.shown ?? "") ?? [];
-  return `${indent}${number}. ${text}${plain === number ? "" : numberRemark(paragraph)}`;
+  const lines = text.replaceAll("\n", `\n${indent}${" ".repeat(number.length + 2)}`);
+  return `${indent}${number}. ${lines}${plain === number ? "" : numberRemark(paragraph)}`;
 }
 
 /**
