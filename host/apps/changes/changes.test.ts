@@ -302,6 +302,13 @@ test("other line ends, as git gives them to a text that it brings back, are no l
   write({ "page.txt": "A\r\n", "new.txt": "a\r\nb\r\n" });
   expect(await takeBack()).toMatchObject({ overlapping: [], busy: [] });
   expect([read("page.txt"), read("new.txt")]).toEqual([lines, null]);
+
+  const edited = lines.replace("a", "A");
+  await change(["page.txt"], () => write({ "page.txt": edited }), "edit");
+  const inWindows = (text: string) => text.replaceAll("\n", "\r\n");
+  write({ "page.txt": inWindows(`${edited}mine\n`) });
+  expect(await takeBack("edit")).toMatchObject({ overlapping: [], busy: [] });
+  expect(read("page.txt")).toBe(inWindows(`${lines}mine\n`));
 });
 
 test("what a turn has written and removed again overlaps with no later change", async () => {

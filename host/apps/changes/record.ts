@@ -379,18 +379,8 @@ async function bring(
   if (!state || !isFile(state) || !entry.before || !entry.after) return null;
   const [from, to] = [entry.before.blob, entry.after.blob];
   await keepFromRepository(folder, [state.id, from, to]);
-  const asOnDisk = async (blob: string) => ({ ...state, id: await takeLineEnds(state.id, blob) });
-  const id = await merge([state, await asOnDisk(from), await asOnDisk(to)]);
+  const id = await merge([state, { ...state, id: from }, { ...state, id: to }]);
   return id === null ? null : { ...state, id };
-}
-
-/** Git may write a text with other line ends than it holds, as on Windows. Returns the name of that form. */
-async function takeLineEnds(id: string, blob: string): Promise<string> {
-  const [onDisk = "", text = ""] = await Promise.all(
-    [id, blob].map(async (one) => (await readContent(one))?.toString("latin1")),
-  );
-  const isConverted = /\r\n/.test(onDisk) && !/(?<!\r)\n/.test(onDisk) && !text.includes("\r");
-  return isConverted ? keepBytes(Buffer.from(text.replaceAll("\n", "\r\n"), "latin1")) : blob;
 }
 
 /** Whether a commit holds a file as it was then, under the name of this content. */

@@ -51,13 +51,34 @@ export interface Reversal {
 const isAlike = (a: EntryState | null, b: EntryState | null) =>
   a?.id === b?.id && isFolder(a) === isFolder(b);
 
-/** Git gives a text the line ends of the project when it brings it back, as after a look at an older version. */
+/** The texts of these files, whatever their encoding: each byte is a letter here. Null if one has no lines. */
+async function readTexts(...states: (EntryState | null | undefined)[]): Promise<string[] | null> {
+  if (!states.every((state) => isFile(state ?? null))) return null;
+  const contents = await Promise.all(states.map((state) => readContent(state!.id)));
+  const texts = contents.flatMap((content) => content?.toString("latin1") ?? []);
+  const isText = texts.length === states.length && !texts.some((text) => text.includes("\0"));
+  return isText ? texts : null;
+}
+
+/** Undefined for a text that mixes them, or has none. */
+function lineEndOf(text: string): string | undefined {
+  const [end, ...others] = new Set(text.match(/\r?\n/g));
+  return others.length === 0 ? end : undefined;
+}
+
+/**
+ * Git gives a text the line ends of the project when it brings it back, as after a look at an older version. So what
+ * `base` and `next` differ in is told in those that `present` has.
+ */
+function withLineEndsOf(present: string, base: string, next: string): [string, string] {
+  const end = lineEndOf(present);
+  if (end === undefined || end === lineEndOf(base)) return [base, next];
+  return [base.replaceAll(/\r?\n/g, end), next.replaceAll(/\r?\n/g, end)];
+}
+
 async function haveSameLines(a: EntryState | null, b: EntryState | null): Promise<boolean> {
-  if (!a || !b || !isFile(a) || !isFile(b)) return false;
-  const [one, other] = await Promise.all([readContent(a.id), readContent(b.id)]);
-  if (!one || !other || one.includes(0)) return false;
-  const lines = (content: Buffer) => content.toString("latin1").replaceAll("\r\n", "\n");
-  return lines(one) === lines(other);
+  const [one = "", other = ""] = (await readTexts(a, b)) ?? [];
+  return one !== "" && withLineEndsOf(one, other, "")[0] === one;
 }
 
 /**
@@ -103,12 +124,13 @@ export async function planReversal(
   const lost = new Set<string>();
   for (const { path, before, after } of changes.toReversed()) {
     const current = targets.get(path) ?? null;
-    const isUntouched = isAlike(current, after) || (await haveSameLines(current, after));
-    if (!isUntouched && isAlike(current, before)) continue;
+    const isAsLeft = isAlike(current, after);
+    if (!isAsLeft && isAlike(current, before)) continue;
     if (before && missing.has(before.id)) {
       lost.add(path);
       continue;
     }
+    const isUntouched = isAsLeft || (await haveSameLines(current, after));
     const merged = isUntouched ? undefined : await merge([current, after, before]);
     if (merged === null) overlapping.add(path);
     // Rights that somebody has changed since stay.
@@ -130,15 +152,11 @@ export async function planReversal(
 export async function merge([current, after, before]: (EntryState | null)[]): Promise<
   string | null
 > {
-  const read = async (state: EntryState | null | undefined) =>
-    isFile(state ?? null) ? await readContent(state!.id) : null;
-  // Whatever its encoding, each byte is a letter here.
-  const texts = (await Promise.all([after, current, before].map(read))).map((content) =>
-    content?.toString("latin1"),
-  );
-  if (!texts.every((text) => text !== undefined && !text.includes("\0"))) return null;
-  const [base, ours, theirs] = texts as [string, string, string];
-  const merged = mergeTexts(base, ours, theirs);
+  const texts = await readTexts(current, after, before);
+  if (!texts) return null;
+  const [present, base, next] = texts as [string, string, string];
+  const [from, to] = withLineEndsOf(present, base, next);
+  const merged = mergeTexts(from, present, to);
   return merged === null ? null : keepBytes(Buffer.from(merged, "latin1"));
 }
 
