@@ -18,11 +18,13 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setImmediate as pause, setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, onTestFinished, test } from "vitest";
+import { writeProjectFile } from "#host/base/project-folder.ts";
 import { setShellUserData } from "#host/core/user-data.ts";
 import { changesFolder, readContent } from "./contents.ts";
 import { keepEntries } from "./entries.ts";
 import { replaceFiles } from "./kept-files.ts";
 import {
+  changeRecordedFile,
   installation,
   isOlder,
   readRecord,
@@ -309,6 +311,21 @@ test("other line ends, as git gives them to a text that it brings back, are no l
   write({ "page.txt": inWindows(`${edited}mine\n`) });
   expect(await takeBack("edit")).toMatchObject({ overlapping: [], busy: [] });
   expect(read("page.txt")).toBe(inWindows(`${lines}mine\n`));
+});
+
+test("what another program saves just before and after an edit is no part of that", async () => {
+  write({ "page.txt": lines });
+  const replace = (from: string, to: string) =>
+    write({ "page.txt": read("page.txt")!.replace(from, to) });
+  await change(["page.txt"], async () => {
+    replace("a", "1");
+    await changeRecordedFile(folder, "page.txt", (options) =>
+      writeProjectFile(folder, "page.txt", read("page.txt")!.replace("c", "C"), options),
+    );
+    replace("e", "5");
+  });
+  expect(await takeBack()).toMatchObject({ overlapping: [], busy: [] });
+  expect(read("page.txt")).toBe("1\nb\nc\nd\n5\n");
 });
 
 test("what a turn has written and removed again overlaps with no later change", async () => {

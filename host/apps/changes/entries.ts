@@ -119,7 +119,7 @@ export async function keepEntries(
   return states;
 }
 
-const savedAtOf = ({ mtimeMs }: Stats) => Math.round(mtimeMs);
+export const savedAtOf = ({ mtimeMs }: Stats) => Math.round(mtimeMs);
 
 /** The copies must not fill the disk: then no program could save anything any more. */
 export async function findRoom(): Promise<number> {

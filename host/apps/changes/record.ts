@@ -34,6 +34,7 @@ import {
   isFolder,
   isSameEntry,
   keepEntries,
+  savedAtOf,
   statusOf,
   wasSavedSince,
 } from "./entries.ts";
@@ -191,7 +192,7 @@ export async function recordChange<T>(
 
 /**
  * As `changeProjectFile`, within `recordChange`: what another program saves in the file just before or after it is
- * written is no part of the change, and stays after an undo.
+ * written is no part of the change, and stays after an undo. Not for what the same change has moved or copied there.
  */
 export async function changeRecordedFile<T>(
   folder: string,
@@ -201,14 +202,12 @@ export async function changeRecordedFile<T>(
   const step = enclosing.getStore()?.step;
   let written: string | Uint8Array | undefined;
   const onWritten = (content: string | Uint8Array) => (written = content);
-  let isAgain = false;
   const result = await changeProjectFile(folder, path, async ({ found }) => {
-    if (isAgain && step) {
+    const isOwn = !step || step.written?.has(path);
+    if (!isOwn && found && savedAtOf(found) !== step.before.get(path)?.savedAt) {
       const saved = (await keepEntries(folder, [path], { mustKeepAll: true })).get(path);
       if (saved) step.before.set(path, saved);
-      else step.before.delete(path);
     }
-    isAgain = true;
     return change({ found, onWritten });
   });
   if (step && written !== undefined) (step.written ??= new Map()).set(path, Buffer.from(written));

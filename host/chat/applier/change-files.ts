@@ -8,6 +8,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry, findEntrySync } from "#host/base/safe-paths.ts";
 import {
   type ChangeOptions,
+  changeProjectFile,
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
@@ -95,10 +96,11 @@ export async function changeFiles(response: string, context: Context): Promise<F
   // The edits of a copy are written for what its source holds before its own edits.
   const editedCopies = await copyFiles(copies.filter(isEdited), context);
   const present = edits.map((edit) => followRenames(appPath, edit, renamed));
-  const edited = await editFiles(present, writes, context);
+  const made = [...renamed.map(({ to }) => to), ...editedCopies];
+  const edited = await editFiles(present, writes, { ...context, made });
   const otherCopies = copies.filter((copy) => !isEdited(copy));
   const copied = await copyFiles(otherCopies, context);
-  const written = await writeFiles(writes, context);
+  const written = await writeFiles(writes, { ...context, made: [...made, ...copied] });
   const all = [...editedCopies, ...edited, ...copied, ...written];
   return { deleted, renamed, written: new Set(all) };
 }
@@ -228,12 +230,18 @@ function followRenames(appPath: string, edit: tags.FileTag, renamed: FileChanges
   return findEntrySync(named) && !isOtherSpelling(named, moved) ? edit : { ...edit, path };
 }
 
+interface WriteContext extends Context {
+  /** What the answer itself has moved or copied to its place before. */
+  made: string[];
+}
+
+/** What the answer has put there is no save of another program. */
+const changerOf = (path: string, { made }: WriteContext) =>
+  made.some((place) => isInside(path, place)) ? changeProjectFile : changeRecordedFile;
+
 /** Writes each file once: with one half of its edits the app may fail, and lose what was typed there. */
-async function editFiles(
-  edits: tags.FileTag[],
-  writes: tags.FileTag[],
-  { appPath, report, functions }: Context,
-) {
+async function editFiles(edits: tags.FileTag[], writes: tags.FileTag[], context: WriteContext) {
+  const { appPath, report, functions } = context;
   const edited: string[] = [];
   for (const [path, tagsOfFile] of Map.groupBy(edits, (tag) => tag.path)) {
     await report.attempt("error", `Error applying search-replace to ${path}`, async () => {
@@ -251,7 +259,7 @@ async function editFiles(
         const end = isWritten && (await writeProjectFile(appPath, relativePath, content!, options));
         return { problems, content, newEncoding: end ? end.newEncoding : undefined };
       };
-      const { problems, content, newEncoding } = await changeRecordedFile(
+      const { problems, content, newEncoding } = await changerOf(relativePath, context)(
         appPath,
         relativePath,
         edit,
@@ -291,10 +299,8 @@ async function copyFiles(copies: Copy[], { appPath, report, functions }: Context
 }
 
 /** Every path is checked before the first write, and a function is deployed with all its files. */
-async function writeFiles(
-  writes: tags.FileTag[],
-  { appPath, shownTexts, functions, report }: Context,
-) {
+async function writeFiles(writes: tags.FileTag[], context: WriteContext) {
+  const { appPath, shownTexts, functions, report } = context;
   const locate = createFileLocator(appPath);
   const located = await mapConcurrently(writes, writesAtOnce, async ({ path, content }) => ({
     ...(await locate(path)),
@@ -332,7 +338,8 @@ async function writeFiles(
         });
         return { isReplaced: merged === null, newEncoding };
       };
-      const { isReplaced, newEncoding } = await changeRecordedFile(appPath, relativePath, write);
+      const change = changerOf(relativePath, context);
+      const { isReplaced, newEncoding } = await change(appPath, relativePath, write);
       if (isReplaced) {
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;
         report.add("warning", message, note());

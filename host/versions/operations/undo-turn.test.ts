@@ -1409,6 +1409,19 @@ test("an answer exchanges a file and a folder, also when it is undone and redone
   expect([status(), files()]).toEqual(["", "lists/b.txt\nnotes"]);
 });
 
+test("an undo brings back what an answer has replaced by a copy that it edits", async () => {
+  const { app, undo, send } = await setUp({ "a.txt": "new\n", "b.txt": "old\n" });
+  const edit = "<<<<<<< SEARCH\nnew\n=======\nedited\n>>>>>>> REPLACE";
+  model.reply(
+    formatResponseTag("copy", { from: "a.txt", to: "b.txt" }, "") +
+      formatResponseTag("search-replace", { path: "b.txt" }, edit),
+  );
+  await send("Copy", "build");
+  expect(app.git("show", "HEAD:b.txt")).toBe("edited");
+  await undo();
+  expect(app.git("show", "HEAD:b.txt")).toBe("old");
+});
+
 // Shows its faults on a disk that ignores case, as on macOS and Windows.
 test("a file has one name in all versions after only its case has changed", async () => {
   const { app, status, undo, redo, send, buildWrites } = await setUp({ "page.txt": "one\n" });
