@@ -1,5 +1,6 @@
 import { holdFiles, type LostFile } from "#host/base/held-files.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { changeProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { readHead } from "./head.ts";
 import { runGit } from "./run.ts";
@@ -22,8 +23,10 @@ export async function keepingSaves<T>(
     return await step();
   } finally {
     try {
-      for (const file of held.takeLost())
+      // Whoever saves all files may have dozens open.
+      await mapConcurrently(held.takeLost(), 8, async (file) => {
         if (!(await isInVersion(path, left?.commit, file))) await putBack(path, file);
+      });
     } catch (error) {
       log.error("Failed to put back what another program has saved:", error);
     } finally {
