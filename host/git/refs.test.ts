@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { gitFileAtCommit, gitLog } from "./history.ts";
 import { gitRestoreVersion } from "./older-version.ts";
 import {
+  assertNothingInTheWay,
   gitCheckout,
   gitCommitExists,
   gitCurrentBranch,
@@ -78,6 +79,13 @@ test("a checkout never throws changes away", async () => {
   });
   await expect(gitCheckout({ path, ref: "a.txt" })).rejects.toThrow("Failed to checkout ref");
   expect(app.read("a.txt")).toBe("mine");
+});
+
+test("of a whole folder in the way, a message names a few files", () => {
+  const files = Array.from({ length: 500 }, (_, n) => `${n}.txt`);
+  expect(() => assertNothingInTheWay(files)).toThrow(
+    "changes in 0.txt, 1.txt, 2.txt, 3.txt, 4.txt, ... would",
+  );
 });
 
 test("what another program saves while git replaces the files takes the place of git's", async () => {

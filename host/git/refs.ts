@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { conflictError, ErrorKind, errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { safeRef } from "./arguments.ts";
@@ -218,7 +219,7 @@ export async function moveSubmodule(path: string, commit: string): Promise<void>
 export function assertNothingInTheWay(files: readonly string[]): void {
   if (files.length === 0) return;
   throw new GitStateError(
-    `Your uncommitted changes in ${files.join(", ")} would be overwritten. Commit or discard them, or move the files away, and try again.`,
+    `Your uncommitted changes in ${nameSome(files)} would be overwritten. Commit or discard them, or move the files away, and try again.`,
     ErrorKind.Conflict,
     GitErrorCode.UncommittedChanges,
   );
