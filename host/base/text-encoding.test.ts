@@ -40,6 +40,9 @@ test("who writes a new letter into a page is told what becomes of its scripts, a
   expect(describeNewEncoding(file, written)).toMatch(
     /misread .* windows-1252\. .* write → as &#8594;/,
   );
+  const script = Buffer.from("document.write('<body>Noël')", "latin1");
+  const changed = encodeLike(script, script.toString("latin1").replace("Noël", "→ Noël"));
+  expect(describeNewEncoding(script, changed)).not.toContain("&#");
 });
 
 test("a Chinese file gets no codes that Excel cannot read", () => {

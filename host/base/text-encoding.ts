@@ -523,7 +523,8 @@ export function describeNewEncoding(
       (isMisnamed
         ? "Name UTF-8 in its first line, or other programs misread all its letters. "
         : "") +
-      (/<(html|head|body)\b/i.test(text)
+      // Scripts that build a page hold such tags, too.
+      (/^\s*<(?:[^]*<)?(?:html|head|body)\b/i.test(text)
         ? `So browsers also read the page's scripts and styles as UTF-8, and misread the letters of those in ${name}. ` +
           `Put the file back, and write ${missing[0]} as &#${missing[0]?.codePointAt(0)}; in its HTML.`
         : "If a program needs the old encoding, put the file back and write it without them.")
