@@ -20,6 +20,8 @@ test.each([
   ["01. května\n01. června", ["01. května", "01. června"]],
   ["3. Okt. 2027\n4.", ["3. Okt. 2027", "4. "]],
   ["28. 12. 2027\n29. 12. 2027", ["28. 12. 2027", "29. 12. 2027"]],
+  ["15. 5. Praha\n3. 6.: Brno", ["15. 5. Praha", "3. 6.: Brno"]],
+  ["2027. május 15.\n2027. 5. 15. 제출", ["2027. május 15.", "2027. 5. 15. 제출"]],
   ["15. Mai\n1. Packen\n2. Fahren\n\n16. Mai\nHeim", ["15. Mai", "list", "16. Mai\nHeim"]],
 ])("the dates of %j are text", (markdown, lines) => {
   const { children } = fromMarkdown(markdown, { mdastExtensions: [writtenNumbers] });

@@ -32,13 +32,20 @@ export const writtenNumbers: Extension = {
       this.exit(token);
       const parent = this.stack.at(-1)!;
       if (list?.type !== "list" || !("children" in parent)) return;
-      // As in "28. 12. 2027".
-      const isInDate = parent.type === "listItem" && parent.children.length === 1;
-      const parts = withoutDates(list, isInDate ? startsWithYear : startsWithMonth);
+      // As in "28. 12. 2027", where each number would be the item of another list.
+      const isInDate =
+        parent.type === "listItem" &&
+        parent.children.length === 1 &&
+        dataOf(parent) !== undefined &&
+        list.children.length === 1;
+      const parts = withoutDates(list, isInDate ? () => true : isDate);
       for (const part of parts) if (part.type === "list") countOnes(part);
       parent.children.splice(-1, 1, ...(parts as never[]));
       // Else its lines would be one.
-      if (parent.type === "listItem" && parts.some(({ type }) => type !== "list"))
+      if (
+        parent.type === "listItem" &&
+        parent.children.filter(({ type }) => type === "paragraph").length > 1
+      )
         parent.spread = true;
     },
   },
@@ -51,7 +58,7 @@ function countOnes({ children }: List): void {
 }
 
 /** The list, or the dates of it as text, with what is left between them. */
-function withoutDates(list: List, isDate: (item: Item) => boolean): Node[] {
+function withoutDates(list: List, isText: (item: Item) => boolean): Node[] {
   // In "1. Mars", "2. Venus", each counts on from the one before, so that all are dates or none. So it is with ones.
   const step = list.children.every((item) => numberOfItem(item) === 1) ? 0 : 1;
   const groups: number[] = [];
@@ -63,7 +70,7 @@ function withoutDates(list: List, isDate: (item: Item) => boolean): Node[] {
     groups.push(countsOn ? groups[at - 1]! : at);
     // While the last line is streaming, its month is not whole.
     const isOpen: boolean = isDay && item === list.children.at(-1) && mayBecomeMonth(textOf(item));
-    isDay = isDate(item) || isOpen;
+    isDay = isText(item) || isOpen;
     if (!isDay) counted.add(groups[at]!);
   }
   const parts: Node[] = [];
@@ -97,8 +104,6 @@ function linesOf(item: Item): Node[] {
   return [{ ...first, children: words }, ...others];
 }
 
-const startsWithYear = (item: Item) => /^\d{4}(?!\d)/.test(textOf(item));
-
 /** Those that write "1. Mai". */
 const languages = "de cs da et fi hr is lv nb sk sl sr sr-Latn".split(" ");
 let months: ReadonlySet<string> | undefined;
@@ -120,8 +125,14 @@ const readMonths = () =>
 const mayBecomeMonth = (text: string): boolean =>
   [...readMonths()].some((month) => month.startsWith(text.toLowerCase()));
 
-function startsWithMonth(item: Item): boolean {
+function isDate(item: Item): boolean {
   const text = textOf(item).toLowerCase();
   const [name = "", word = ""] = /^(\p{L}+)\.?/u.exec(text) ?? [];
-  return readMonths().has(name) || readMonths().has(word) || /^\d{1,2}\. \d{4}(?!\d)/.test(text);
+  return (
+    readMonths().has(name) ||
+    readMonths().has(word) ||
+    // As in "28. 12." and "2027. május 15."
+    /^\d{1,2}\.(?!\d)/.test(text) ||
+    numberOfItem(item)! >= 1000
+  );
 }

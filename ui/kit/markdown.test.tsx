@@ -33,11 +33,14 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
 
 test("dates below each other keep their days, also when they are copied", async () => {
   await loadMarkdownView();
-  await render(<MarkdownView text={"- Termine\n  1. Mai: Abgabe\n\n3. Juni: Feier"} />);
+  await render(
+    <MarkdownView text={"- Termine\n  1. Mai: Abgabe\n- 28. 12. 2027\n\n3. Juni: Feier"} />,
+  );
   getSelection()!.selectAllChildren(document.body);
   expect(String(getSelection()).split(/\n+/)).toEqual([
     "Termine",
     "1. Mai: Abgabe",
+    "28. 12. 2027",
     "3. Juni: Feier",
   ]);
 });
