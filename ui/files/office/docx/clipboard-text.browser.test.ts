@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
 import { addNumbers } from "./clipboard-text.ts";
 
-const clauses = `<p>Terms</p><ol><li value="3">Rent, <b>monthly</b></li><li value="4">Pets</li></ol><p>Pets</p>`;
+const clauses = `<h2>Rent</h2><p>Terms</p><ol><li value="3">Rent, <b>monthly</b></li><li value="4">Pets</li></ol><p>Pets</p>`;
 
 test.each([
-  ["Terms\n\nRent, monthly\nPets\nPets", "Terms\n\n3. Rent, monthly\n4. Pets\nPets"],
+  ["Rent\nTerms\n\nRent, monthly\nPets\nPets", "Rent\nTerms\n\n3. Rent, monthly\n4. Pets\nPets"],
+  ["TERMS\nRent, monthly\nPets", "TERMS\n3. Rent, monthly\n4. Pets"],
   ["3. Rent, monthly\n4. Pets", "3. Rent, monthly\n4. Pets"],
   ["Pets", "Pets"],
 ])("of copied clauses, %j becomes %j", (text, expected) => {

@@ -18,14 +18,25 @@ const withoutBlanks = (text: string) => text.replaceAll(/\s/g, "");
 export function addNumbers(text: string, page: Document): string {
   const lines = text.split("\n");
   if (lines.length === 1) return text;
-  let at = 0;
-  for (const item of page.querySelectorAll<HTMLLIElement>("li[value]")) {
-    const words = withoutBlanks(item.textContent);
-    const begins = (line: string) => line.trim() !== "" && words.startsWith(withoutBlanks(line));
-    while (at < lines.length && !begins(lines[at]!)) at++;
-    if (at < lines.length) lines[at] = `${item.value}. ${lines[at++]}`;
-  }
-  return lines.join("\n");
+  const body = page.body.cloneNode(true) as HTMLElement;
+  for (const item of body.querySelectorAll<HTMLLIElement>("li[value]"))
+    item.prepend(`\0${item.value}\0`);
+  let letters = "";
+  const numbers = new Map<number, string>();
+  for (const [index, part] of withoutBlanks(body.textContent).split("\0").entries())
+    if (index % 2 === 0) letters += part;
+    else numbers.set(letters.length, part);
+  let place = 0;
+  return lines
+    .map((line) => {
+      const words = withoutBlanks(line);
+      const start = letters.indexOf(words, place);
+      if (words === "" || start < 0) return line;
+      place = start + words.length;
+      const number = numbers.get(start);
+      return number ? `${number}. ${line}` : line;
+    })
+    .join("\n");
 }
 
 export function readClipboard(clipboardData: DataTransfer): { text: string; page: Document } {
