@@ -2,7 +2,7 @@
 import { isTotalLabel } from "../total-label.ts";
 import { type CellRange, parseCellAddress, positionsIn, rangeBetween } from "./addresses.ts";
 import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
-import { connectEntries } from "./carry-balances.ts";
+import { connectEntries } from "./chains.ts";
 import { continueColumn } from "./column-formulas.ts";
 import { findGrownLists } from "./grow-lists.ts";
 import { moveWorkbook } from "./move-workbook.ts";
@@ -38,16 +38,25 @@ function withColumnFormulas(
 ): ComputedWorkbook {
   const { workbook } = computed;
   const sheet = workbook[index]!;
-  const last = entries.minRow - 1;
+  const { minRow, minCol, maxCol } = entries;
+  const formulas = Array.from({ length: maxCol - minCol + 1 }, (_, at) =>
+    continueColumn(sheet.grid, { row: minRow, col: minCol + at }, true),
+  );
   const added = positionsIn(entries).flatMap(({ row, col }) => {
-    if (cellAt(sheet.grid, { row, col }).text !== "") return [];
-    const next = continueColumn(sheet.grid, { row: last + 1, col }, last);
-    return next ? { row, col, cell: shiftCell(next, row - last - 1, 0) } : [];
+    const next = formulas[col - minCol];
+    const isEmpty = cellAt(sheet.grid, { row, col }).text === "";
+    return next && isEmpty ? { row, col, cell: shiftCell(next, row - minRow, 0) } : [];
   });
   if (added.length === 0) return computed;
   const filled = { ...sheet, grid: placeCells(sheet.grid, added) };
   return computeWorkbook(workbook.with(index, filled), computed);
 }
+
+const connect = (workbook: Workbook, index: number, before: Grid): Workbook => {
+  const sheet = workbook[index];
+  const grid = sheet && connectEntries(sheet.grid, before);
+  return !sheet || grid === sheet.grid ? workbook : workbook.with(index, { ...sheet, grid: grid! });
+};
 
 /**
  * Computes a workbook after an edit of one sheet, with what follows from it in other rows.
@@ -67,7 +76,7 @@ export function computeEdited(
     ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
   );
   // A long cash book takes its time: its balances are calculated once, when they are joined.
-  const joined = computeWorkbook(connectEntries(edited, index, before), earlier);
+  const joined = computeWorkbook(connect(edited, index, before), earlier);
   const withTables = (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
     const [from, to] = table.ref.split(":").map(parseCellAddress);
@@ -94,5 +103,5 @@ export function computeEdited(
   );
   if (withTables === joined) return grown;
   // Those of a table have their formulas now.
-  return computeWorkbook(connectEntries(grown.workbook, index, before), grown);
+  return computeWorkbook(connect(grown.workbook, index, before), grown);
 }

@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
 import { sheetOf, textsOf } from "../test-support/sheets.ts";
-import { computeEdited } from "./grow-tables.ts";
 import { moveWorkbook } from "./move-workbook.ts";
-import { type ComputedWorkbook, openWorkbook } from "./recalculate.ts";
+import { openWorkbook } from "./recalculate.ts";
 import { placeCells } from "./sheet.ts";
 import { valueToText } from "./values.ts";
 
@@ -130,7 +129,7 @@ test.each([
   expect(workbook[1]?.grid[0]?.[0]?.text).toBe(expected);
 });
 
-test.each([1, 2, 3])("the balances of a table go on through a new entry in row %i", (at) => {
+test.each([2, 3])("the balances of a table go on through a new entry in row %i", (at) => {
   const columns = ["In", "Balance"];
   const rows = [columns, ["1", "=A2"], ["2", "=B2+A3"], ["3", "=B3+A4"]];
   const table = { name: "Book", sheet: "Sheet1", ref: "A1:B4", headerRows: 1, totalsRows: 0 };
@@ -139,92 +138,6 @@ test.each([1, 2, 3])("the balances of a table go on through a new entry in row %
   const [sheet] = moveWorkbook(book, 0, { axis: "row", at, count: 1 }, at).workbook;
   const balances = textsOf(sheet!.grid, 5, 2).map(([, text]) => text);
   expect(balances).toEqual(["Balance", "=A2", "=B2+A3", "=B3+A4", "=B4+A5"]);
-});
-
-test("the next month begins with the last balance of a month, whatever happens to its rows", () => {
-  const book = (first: string) => [
-    ["In", "Balance"],
-    ["", first],
-    ["2", "=B2+A3"],
-    ["3", "=B3+A4"],
-  ];
-  const months = [
-    sheetOf([...book("100"), ["=SUM(A3:A4)"]], "May"),
-    sheetOf(book("=May!B4"), "June"),
-    sheetOf(book("=May!$B$4").slice(0, 2), "July"),
-    sheetOf([["Cash"], ["=May!B4"]], "Overview"),
-  ];
-  const firsts = ({ workbook }: ComputedWorkbook) =>
-    workbook.slice(1).map(({ grid }) => grid[1]?.map(({ text }) => text).join(""));
-  const addReceipt = (computed: ComputedWorkbook, row: number) => {
-    const inserted = moveWorkbook(computed, 0, { axis: "row", at: row, count: 1 }, row - 1);
-    const may = inserted.workbook[0]!;
-    const texts = ["5", `=B${row}+A${row + 1}`];
-    const cells = texts.map((text, col) => ({ row, col, cell: { text } }));
-    const typed = { ...may, grid: placeCells(may.grid, cells) };
-    return computeEdited(inserted.workbook.with(0, typed), 0, may.grid, inserted);
-  };
-  const added = addReceipt(openWorkbook(months), 4);
-  expect(firsts(added)).toEqual(["=May!B5", "=May!$B$5", "=May!B5"]);
-  const emptied = [4, 3, 2].reduce(
-    (current, at) => moveWorkbook(current, 0, { axis: "row", at, count: -1 }, at - 1),
-    added,
-  );
-  expect(firsts(emptied)).toEqual(["=May!B2", "=May!$B$2", "=May!B2"]);
-  // The overview may read the opening balance.
-  expect(firsts(addReceipt(emptied, 2))).toEqual(["=May!B3", "=May!$B$3", "=May!B2"]);
-  // Without a next month, the list may go on with it, and the overview reads the balance of a day.
-  const forecast = sheetOf([["Forecast"], ...book("=May!B4").slice(1)], "Forecast");
-  const yearly = addReceipt(openWorkbook([months[0]!, months[3]!, forecast]), 4);
-  expect(firsts(yearly)).toEqual(["=May!B4", "=May!B4"]);
-  // Nor does June begin with the balance of another account, which is pasted below.
-  const account = book("7")
-    .slice(0, 3)
-    .flatMap((texts, row) =>
-      texts.map((text, col) => ({
-        row: row + 6,
-        col,
-        cell: { text: text.replace("B2+A3", "B8+A9") },
-      })),
-    );
-  const both = placeCells(months[0]!.grid, account);
-  const pasted = months.with(0, { ...months[0]!, grid: both });
-  const known = openWorkbook(months);
-  expect(firsts(computeEdited(pasted, 0, months[0]!.grid, known))[0]).toBe("=May!B4");
-});
-
-test.each([
-  ["with entries", ["2", "=B1+A3"]],
-  ["without one", []],
-])("a month %s begins with the last balance above its header", (_, entry) => {
-  const titles = ["In", "Balance"];
-  const may = sheetOf([["May", "100"], titles, ["2", "=B1+A3"], ["3", "=B3+A4"]], "May");
-  const june = sheetOf([["June", "=May!B4"], titles, entry], "June");
-  const move = { axis: "row", at: 3, count: -1 } as const;
-  const { values } = moveWorkbook(openWorkbook([may, june]), 0, move, 3);
-  expect(values.get("June")?.[0]?.[1]).toBe(102);
-});
-
-test("the next month begins with the newest entry, which stands on top", () => {
-  const rows = [
-    ["In", "Balance"],
-    ["2", "=B3+A2"],
-    ["1", "=B4+A3"],
-    ["", "100"],
-  ];
-  const months = [sheetOf(rows, "May"), sheetOf(rows.with(3, ["", "=May!B2"]), "June")];
-  const move = { axis: "row", at: 1, count: 1 } as const;
-  const inserted = moveWorkbook(openWorkbook(months), 0, move, 1);
-  const may = inserted.workbook[0]!;
-  const cells = ["5", "=B3+A2"].map((text, col) => ({ row: 1, col, cell: { text } }));
-  const typed = inserted.workbook.with(0, { ...may, grid: placeCells(may.grid, cells) });
-  const { values } = computeEdited(typed, 0, may.grid, inserted);
-  expect(
-    values
-      .get("June")
-      ?.slice(1, 4)
-      .map(([, balance]) => balance),
-  ).toEqual([111, 109, 108]);
 });
 
 test("totals count a new first entry, though the header has years", () => {

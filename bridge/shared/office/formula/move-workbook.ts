@@ -17,8 +17,7 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
-import { connectEntries } from "./carry-balances.ts";
-import { isOpeningRow, nextFilled } from "./chains.ts";
+import { connectEntries, isOpeningRow, nextFilled } from "./chains.ts";
 import { continueColumn } from "./column-formulas.ts";
 import {
   blankCell,
@@ -178,17 +177,15 @@ function withoutRow(
 ): ComputedWorkbook {
   const sheet = computed.workbook[index];
   if (!sheet || axis !== "row" || count !== -1) return computed;
-  const rest = {
-    ...sheet,
-    grid: sheet.grid.with(
-      at,
-      sheet.grid[at]!.map(() => blankCell),
-    ),
-  };
-  const left = connectEntries(computed.workbook.with(index, rest), index, sheet.grid);
-  if (left[index] === rest) return computed;
-  const grid = left[index]!.grid.with(at, sheet.grid[at]!);
-  return computeWorkbook(left.with(index, { ...sheet, grid }), computed);
+  const deleted = sheet.grid[at]!;
+  const rest = sheet.grid.with(
+    at,
+    deleted.map(() => blankCell),
+  );
+  const left = connectEntries(rest, sheet.grid);
+  if (left === rest) return computed;
+  const grid = left.with(at, deleted);
+  return computeWorkbook(computed.workbook.with(index, { ...sheet, grid }), computed);
 }
 
 /**
@@ -286,14 +283,12 @@ function fillRowOfTable(workbook: Workbook, index: number, row: number): Workboo
   const cells = entriesOfTables(sheet).flatMap((entries) =>
     (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
       const isInTable = (each: number) => isInRange(entries, { row: each, col });
-      const beside = [row - 1, row + 1].filter((each) => isInTable(row) && isInTable(each));
-      const formula = beside
-        .map((each) => continueColumn(grid, { row, col }, each))
-        .find((each) => each !== undefined);
+      const hasEntry = [row - 1, row + 1].some(isInTable);
+      const formula = isInTable(row) && hasEntry ? continueColumn(grid, { row, col }) : undefined;
       return formula ? [{ row, col, cell: { ...formula, style: cell.style } }] : [];
     }),
   );
   if (cells.length === 0) return workbook;
-  const filled = { ...sheet, grid: placeCells(grid, cells) };
-  return connectEntries(workbook.with(index, filled), index, grid);
+  const filled = connectEntries(placeCells(grid, cells), grid);
+  return workbook.with(index, { ...sheet, grid: filled });
 }

@@ -5,6 +5,7 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, hasFigure, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { copyToRow } from "#bridge/shared/office/formula/chains.ts";
 import { continueColumn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -455,7 +456,8 @@ function insertRow(
     if (value !== null) return [{ ...at, cell: write(value) }];
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
-    const next = col in cells && continueColumn(grid, at, isFirst ? row + 1 : above);
+    const beside = { row: isFirst ? row + 1 : above, col };
+    const next = col in cells && (continueColumn(grid, at) ?? copyToRow(grid, beside, row));
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   const [texts = [], figures = []] = [false, true].map((isFigure) =>

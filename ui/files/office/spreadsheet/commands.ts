@@ -34,7 +34,6 @@ import {
   shownText,
   textMark,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { asNextEntries } from "#bridge/shared/office/formula/column-formulas.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   type Reference,
@@ -62,7 +61,7 @@ import {
   readsOnlyCopied,
 } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
-import { copiesAt, followCopied, moveCells, type TakenCells } from "./move-cells.ts";
+import { followCopied, moveCells, type TakenCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
@@ -218,8 +217,6 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const isElsewhere = copied !== null && copied.from !== session;
   if (copied && !areResults && pasteCut(session, copied)) return;
   const taken = copied && takenCells(session, copied);
-  const isOwn = taken !== null && taken !== undefined && !areResults;
-  const copies = isOwn ? copiesAt(firstOfRange(range), taken, session.workbook) : [];
   if (copied && taken) {
     const { cells, origin } = followCopied(taken, session.workbook);
     copied = { ...copied, cells, origin };
@@ -271,11 +268,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
   // The result of a formula looks like the cells that it reads, and those may come with it.
   const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));
   const pasted = hasFormula ? read(placeCells(grid, cells)) : cells;
-  const placed =
-    copies.length === pasted.length && copies.length > 1
-      ? asNextEntries(grid, pasted, copies)
-      : pasted;
-  if (cells.length > 0) session.place(placed);
+  if (cells.length > 0) session.place(pasted);
   if (hasResults) showWarning(phrase("home:files.office.pastedResults"));
 }
 

@@ -5,13 +5,8 @@ import {
   isInRange,
   lastOfRange,
 } from "#bridge/shared/office/formula/addresses.ts";
-import {
-  changeReferences,
-  isFormula,
-  shiftCell,
-} from "#bridge/shared/office/formula/cell-values.ts";
-import { copyEntry, secondEntry } from "#bridge/shared/office/formula/chains.ts";
-import { asEntries } from "#bridge/shared/office/formula/column-formulas.ts";
+import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { balanceBefore, columnsRead, namedRow } from "#bridge/shared/office/formula/chains.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -28,7 +23,7 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import {
-  cellAt,
+  formulaIn,
   type Grid,
   type PlacedCell,
   placeCells,
@@ -94,22 +89,6 @@ const placeAt = ({ row, col }: CellPosition, cells: Grid): PlacedCell[] =>
     line.map((cell, right) => ({ row: row + down, col: col + right, cell })),
   );
 
-/** The cells as entries of another list. There, the first one of a list is like all others, unless they come with it. */
-export function copiesAt(at: CellPosition, taken: TakenCells, workbook: Workbook): PlacedCell[] {
-  const { cells, origin } = followCopied(taken, workbook);
-  const [rows, cols] = [at.row - origin.row, at.col - origin.col];
-  return placeAt(at, cells).map(({ row, col, cell }) => {
-    const own = { row: row - at.row + taken.origin.row, col: col - at.col + taken.origin.col };
-    const second = [1, -1].flatMap((step) => secondEntry(taken.former, own, step) ?? [])[0];
-    if (!second || isInRange(rangeOfCells(taken), second))
-      return { row, col, cell: shiftCell(cell, rows, cols) };
-    // An emptied line may stand between the two.
-    const before = row - Math.sign(second.row - own.row);
-    const like = copyEntry(cellAt(taken.former, second), second.row, row, before);
-    return { row, col, cell: like };
-  });
-}
-
 /**
  * Puts cut cells in their new place. Unlike copied ones, they go on to read the same cells, and other formulas
  * to read them: a total that makes room for a row still adds what it did.
@@ -163,9 +142,24 @@ export function moveCells(
   const rewrite = (cell: SheetCell, follow: (reference: Reference) => Reference | undefined) =>
     changeReferences(cell, (formula) => rewriteReferences(formula, follow));
 
-  const placed = placeAt(at, cells).map((place) => ({
-    ...place,
-    cell: isFormula(place.cell) ? rewrite(place.cell, followInCut) : place.cell,
+  const [rows, cols] = [at.row - cut.minRow, at.col - cut.minCol];
+  /** An entry that is moved goes on from the one before its new place: the next one has left it out since the cut. */
+  const followEntry = (cell: SheetCell, { row, col }: CellPosition) => {
+    const before = balanceBefore(taken.former, { row, col });
+    const isEntry =
+      before !== undefined &&
+      !isInRange(cut, { row: before, col }) &&
+      columnsRead(formulaIn(cell), row).every((each) => isInRange(cut, { row, col: each }));
+    return rewrite(cell, (reference) =>
+      isEntry && namedRow(reference) === before
+        ? shiftReference(reference, rows, cols)
+        : followInCut(reference),
+    );
+  };
+  const placed = placeAt(at, cells).map(({ row, col, cell }) => ({
+    row,
+    col,
+    cell: isFormula(cell) ? followEntry(cell, { row: row - rows, col: col - cols }) : cell,
   }));
   return workbook.map((sheet) => {
     const follow = followFrom(sheet);
@@ -174,8 +168,6 @@ export function moveCells(
       // The names of the file stay where they are, and so do the cells that formulas read by them.
       return newCell.text === cell.text ? cell : newCell;
     });
-    return sheet === target
-      ? { ...sheet, grid: placeCells(grid, asEntries(grid, placed, copiesAt(at, taken, workbook))) }
-      : { ...sheet, grid };
+    return sheet === target ? { ...sheet, grid: placeCells(grid, placed) } : { ...sheet, grid };
   });
 }

@@ -177,22 +177,10 @@ describe("a cash book with the heading of a month", () => {
     expect(session.values.findLast((cells) => cells[0] === "Closing")?.[2]).toBe(closing);
   });
 
-  test("goes on with a copy of the first receipt after it", async () => {
-    const clipboard = { writeText: async () => {}, readText: async () => "" };
-    vi.stubGlobal("navigator", { clipboard });
-    onTestFinished(() => void vi.unstubAllGlobals());
-    const session = openBook();
-    session.select({ row: 5, col: 0 }, { row: 5, col: 2 });
-    copy(session);
-    session.select({ row: 7, col: 0 });
-    await paste(session);
-    expect(session.values.slice(7, 9).map((cells) => cells[2])).toEqual([230, 230]);
-  });
-
   test.each([
     ["first", 7],
     ["last", 8],
-  ])("goes on with a new %s receipt of a month that has begun with the last balance", (_, row) => {
+  ])("goes on with a new %s receipt in the total of a month", (_, row) => {
     const session = openBook([
       ...rows.slice(0, 3),
       ["Closing", "", "=C3"],
@@ -202,20 +190,9 @@ describe("a cash book with the heading of a month", () => {
       ["Sale", "20", "=C7+B8"],
       ["Closing", "", "=C8"],
       ["Total", "=SUM(B8:B8)"],
-      [],
-      ["March"],
-      ["Opening", "", "=C9"],
     ]);
     insert(session, row, 1, "5");
     expect(session.values[10]?.[1]).toBe(25);
-    expect(session.values[13]?.[2]).toBe(135);
-  });
-
-  test("begins again where each month has its own balance", () => {
-    const session = openBook(rows.with(5, ["Sale", "30", "=B6"]));
-    insert(session, 5, 1, "5");
-    insert(session, 4, 1, "1");
-    expect(session.values.slice(4, 9).map((cells) => cells[2])).toEqual([131, null, 5, 35, 75]);
   });
 });
 
@@ -260,7 +237,6 @@ test.each<[string, (session: SpreadsheetSession) => void, number[]]>([
     },
     [1, 6, 8, 12],
   ],
-  ["without the first", (session) => deleteRow(session, 1), [2, 6]],
   ["without the second", (session) => deleteRow(session, 2), [1, 5]],
   ["with the largest first", (session) => sortByColumn(session, 0, -1), [4, 6, 7]],
 ])("the balances of a table go on %s", (_, change, expected) => {
@@ -289,17 +265,12 @@ test("a balance that adds up all rows goes on with a new one, and when they are 
   const session = openCosts();
   addSheet(session);
   const balances = ["=SUM(A$2:A2)", "=SUM(A$2:A3)", "=SUM(A$2:A4)"];
-  const rows = [
-    ["In", "Balance"],
-    ...balances.map((text, at) => [`${2 ** at}`, text]),
-    [],
-    ["", "=B4"],
-  ];
+  const rows = [["In", "Balance"], ...balances.map((text, at) => [`${2 ** at}`, text])];
   for (const [row, texts] of rows.entries())
     for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
   session.setText({ row: 4, col: 0 }, "8");
   sortByColumn(session, 0, -1);
-  expect(session.values.slice(1, 6).map((cells) => cells[1])).toEqual([8, 12, 14, 15, 15]);
+  expect(session.values.slice(1, 5).map((cells) => cells[1])).toEqual([8, 12, 14, 15]);
 });
 
 test("without its format, a date is shown as the number that is saved", () => {
@@ -446,15 +417,6 @@ describe("the cash books of two months", () => {
       [105, 115, 135, 175, 70],
     ],
     [
-      "is emptied together with the last one",
-      (session) => {
-        session.select({ row: 3, col: 0 }, { row: 4, col: 2 });
-        clearSelection(session);
-      },
-      [100, 101, 1],
-      [101, 111, 131, 171, 70],
-    ],
-    [
       "is moved to the next month",
       (session) => move(session, 3, 1, 3),
       [100, 101, 105, 5],
@@ -472,12 +434,6 @@ describe("the cash books of two months", () => {
       },
       [100, 101, 103, 107, 7],
       [107, 117, 118, 120, 140, 180, 73],
-    ],
-    [
-      "was the last one, and is moved up",
-      (session) => move(session, 4, 0, 2),
-      [100, 104, 105, 107, 7],
-      [107, 117, 137, 177, 70],
     ],
   ])("are right when a receipt %s", async (_, change, may, june) => {
     const session = openMonths();
@@ -499,21 +455,6 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [1, 2, 3, 4],
   ],
   [
-    "the current balance above the newest receipt is right when that is emptied",
-    [["=A3"], ["Balance"], ["=B3+A4", "1"], ["=B4+A5", "2"], ["5"]],
-    (session) => {
-      session.select({ row: 2, col: 0 }, { row: 2, col: 1 });
-      clearSelection(session);
-    },
-    [7, "Balance", null, 7, 5],
-  ],
-  [
-    "the next month below its heading goes on when the last receipt is deleted",
-    [["5"], ["=A1+B2", "1"], ["=A2+B3", "2"], ["June"], ["=A3"]],
-    (session) => deleteRow(session, 2),
-    [5, 6, "June", 6],
-  ],
-  [
     "the interest is that on the last balance when a month is deleted",
     [
       ["", "100"],
@@ -525,22 +466,48 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [null, 10, 11],
   ],
   [
-    "the closing balance counts the newest receipt on top of a list",
-    [["Balance"], ["=A3+B2", "1"], ["=A4+B3", "2"], ["5"], ["=A2"]],
+    "the newest receipt on top of a list has its balance",
+    [["Balance"], ["=A3+B2", "1"], ["=A4+B3", "2"], ["5"]],
     (session) => {
       insertRow(session, 1, 1);
       session.setText({ row: 1, col: 1 }, "10");
     },
-    ["Balance", 18, 8, 7, 5, 18],
+    ["Balance", 18, 8, 7, 5],
   ],
   [
-    "so do balances that add up all rows below them",
-    [["Balance"], ["=SUM(B2:B$4)", "1"], ["=SUM(B3:B$4)", "2"], ["=SUM(B4:B$4)", "4"], ["=A2"]],
+    "so it has where balances add up all rows below them",
+    [["Balance"], ["=SUM(B2:B$4)", "1"], ["=SUM(B3:B$4)", "2"], ["=SUM(B4:B$4)", "4"]],
     (session) => {
       insertRow(session, 1, 1);
       session.setText({ row: 1, col: 1 }, "8");
     },
-    ["Balance", 15, 7, 6, 4, 15],
+    ["Balance", 15, 7, 6, 4],
+  ],
+  [
+    "an article whose entries are apart goes on from its last one",
+    [
+      ["=B1", "10"],
+      ["=B2", "5"],
+      ["=A1+B3", "-3"],
+      ["=A2+B4", "-1"],
+      ["=A3+B5", "2"],
+    ],
+    (session) => session.setText({ row: 5, col: 1 }, "4"),
+    [10, 5, 7, 4, 9, 8],
+  ],
+  [
+    "the day that a plan begins with stays when a task is inserted above",
+    [
+      ["Start", "Days", "End"],
+      ["100", "3", "=A2+B2"],
+      ["=C2", "2", "=A3+B3"],
+      ["=C3", "5", "=A4+B4"],
+    ],
+    (session) => {
+      insertRow(session, 1, 0);
+      session.setText({ row: 1, col: 1 }, "4");
+    },
+    ["Start", null, 100, 103, 105],
   ],
   [
     "a receipt is counted where each row has the balance before it, too",
@@ -697,17 +664,18 @@ test("an entry without an amount keeps none below it out of the total and the ba
     ["Text", "In", "Balance"],
     ["a", "1", "=B2"],
     ["b", "2", "=C2+B3"],
+    ["b", "4", "=C3+B4"],
     ["c"],
     ["d"],
-    ["Sum", "=SUM(B2:B3)", "=C3"],
+    ["Sum", "=SUM(B2:B4)", "=C4"],
   ];
   for (const [row, texts] of rows.entries())
     for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
-  session.setText({ row: 4, col: 1 }, "8");
-  expect(session.values[5]?.slice(1, 3)).toEqual([11, 11]);
+  session.setText({ row: 5, col: 1 }, "8");
+  expect(session.values[6]?.slice(1, 3)).toEqual([15, 15]);
   session.select({ row: 1, col: 1 });
   sortByColumn(session, 0, -1);
-  expect(session.values[5]?.slice(1, 3)).toEqual([11, 11]);
+  expect(session.values[6]?.slice(1, 3)).toEqual([15, 15]);
 });
 
 test("a total takes in an entry that is moved there, and goes on to subtract a deposit", async () => {
@@ -752,12 +720,6 @@ test.each([
   session.select({ row: 9, col: 0 });
   await paste(session);
   expect(session.values.slice(9, 12).map((cells) => cells[1])).toEqual(["Balance", 5, 11]);
-  // A single line is an entry of the list that it comes to.
-  session.select({ row: 1, col: 0 }, { row: 1, col: 1 });
-  take(session);
-  session.select({ row: 12, col: 0 });
-  await paste(session);
-  expect(session.values[12]?.[1]).toBe(12);
 });
 
 test("a price that is moved within a list keeps its own formula", async () => {
@@ -858,7 +820,6 @@ test.each([
 });
 
 test.each([
-  ["in each currency", 4, 1, ["10||=A1", "|10|=B2/2", "20||=A3", "|20|=B4/2"], 15],
   [
     "before the next group",
     3,
@@ -875,16 +836,6 @@ test.each([
   insertRow(session, row, row - 1);
   session.setText({ row, col }, "30");
   expect(session.values[row]?.[2]).toBe(expected);
-});
-
-test("the members in March stay those when April is added, and the next list begins with the last ones", () => {
-  const session = openCosts();
-  addSheet(session);
-  const texts = ["10", "12", "15", "", "=A3", "", "=A3", "20", "22"];
-  for (const [row, text] of texts.entries()) session.setText({ row, col: 0 }, text);
-  for (const row of [1, 2, 7, 8]) session.setText({ row, col: 1 }, `=A${row + 1}-A${row}`);
-  session.setText({ row: 3, col: 0 }, "17");
-  expect(session.values.map((cells) => cells[0]).slice(3, 7)).toEqual([17, 15, null, 17]);
 });
 
 test("an amount that is cleared and typed again stays without the tax that it didn't have", () => {

@@ -19,7 +19,7 @@ import {
   formatForUser,
   isFormula,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { countOn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
+import { formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
@@ -389,10 +389,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const typed = this.typed(cell, text, position);
     const isFigure = cell.text === "" && !isFormula(typed) && typeof constantOf(typed) === "number";
     const entry = { ...position, cell: typed };
-    const formulas = isFigure
-      ? [...this.#formulasOfEntry(position), ...countOn(this.grid, this.values, entry)]
-      : [];
-    this.place([entry, ...formulas]);
+    this.place([entry, ...(isFigure ? this.#formulasOfEntry(position) : [])]);
   }
 
   /** Whoever clears an amount to type another one has no new entry: what was empty beside the old one stays so. */

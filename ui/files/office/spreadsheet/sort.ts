@@ -14,7 +14,7 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
-import { isClosingRow, isOpeningRow, keepChains } from "#bridge/shared/office/formula/chains.ts";
+import { isClosingRow, isOpeningRow, keepBalances } from "#bridge/shared/office/formula/chains.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
@@ -206,7 +206,7 @@ export function sortRows(grid: Grid, rows: TableRows, order: readonly number[]):
     );
   });
   const placed = grid.toSpliced(from, sorted.length, ...sorted);
-  return placeCells(placed, keepChains(grid, placed, [from, rows.to], cols));
+  return placeCells(placed, keepBalances(grid, placed, [from, rows.to], cols));
 }
 
 /** A formula goes on reading its own row, and what stands outside of the sorted cells. */
