@@ -11,7 +11,7 @@ export const fileLink = "data-file-link";
 export function prepareCopy(node: Node): void {
   if (node instanceof SVGSVGElement) copyOnceBy(node, copyDrawing);
   else if (node instanceof HTMLImageElement) copyOnceBy(node, copyShown);
-  else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
+  else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyCanvas);
   else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
   else if (node instanceof HTMLElement && isClosed(node)) copyOnceBy(node, createPlaceholder);
   else if (node instanceof HTMLAudioElement) copyOnceBy(node, copyAudio);
@@ -55,8 +55,7 @@ function showFallbackOnce(slot: HTMLSlotElement): void {
 const addressOf = ({ currentSrc, src }: HTMLImageElement) => currentSrc || src;
 
 function copyShown(image: HTMLImageElement): Node {
-  const isCut = /none|scale-down/.test(getComputedStyle(image).objectFit);
-  const photo = isCut ? null : readPhoto(image, image.getBoundingClientRect());
+  const photo = readShown(image);
   if (photo) return Object.assign(createPlaceholder(), { src: photo });
   return addressOf(image).startsWith("http") ? copyImage(image) : image.cloneNode();
 }
@@ -75,15 +74,29 @@ function copyImage(image: HTMLImageElement): HTMLImageElement {
   });
 }
 
+const readShown = (photo: HTMLImageElement | HTMLCanvasElement) =>
+  /none|scale-down/.test(getComputedStyle(photo).objectFit)
+    ? null
+    : readPhoto(photo, photo.getBoundingClientRect());
+
 /**
  * Returns a photo at the size at which a box shows it, unless it is hardly larger. The page would stand still
  * for a second with each one that came into the picture as large as a camera takes it. That of another site
  * cannot be read.
  */
-export function readPhoto(photo: HTMLImageElement, { width, height }: DOMRect): string | null {
-  const { naturalWidth, naturalHeight } = photo;
-  const scale = Math.max(width / naturalWidth, height / naturalHeight);
-  if (naturalWidth * naturalHeight < 1_000_000 || scale > 0.5) return null;
+export function readPhoto(
+  photo: HTMLImageElement | HTMLCanvasElement,
+  { width, height }: DOMRect,
+): string | null {
+  const [naturalWidth, naturalHeight] =
+    photo instanceof HTMLCanvasElement
+      ? [photo.width, photo.height]
+      : [photo.naturalWidth, photo.naturalHeight];
+  const scale = Math.min(1, Math.max(width / naturalWidth, height / naturalHeight));
+  // The app may have revoked such an address, under which nothing could be loaded again.
+  const isOwn = photo instanceof HTMLImageElement && photo.src.startsWith("blob:");
+  const isLarge = naturalWidth * naturalHeight >= 1_000_000 && scale <= 0.5;
+  if (naturalWidth === 0 || (!isLarge && !isOwn)) return null;
   const canvas = document.createElement("canvas");
   canvas.width = Math.ceil(naturalWidth * scale) || 1;
   canvas.height = Math.ceil(naturalHeight * scale) || 1;
@@ -111,10 +124,12 @@ const isClosed = (element: HTMLElement) =>
     ? !element.contentDocument
     : element.matches("object, embed");
 
-function copyPixels(canvas: HTMLCanvasElement): HTMLImageElement {
+const copyCanvas = (canvas: HTMLCanvasElement) => copyPixels(canvas, readShown(canvas));
+
+function copyPixels(canvas: HTMLCanvasElement, shown: string | null = null): HTMLImageElement {
   const copy = createPlaceholder();
   try {
-    if (canvas.width > 0 && canvas.height > 0) copy.src = canvas.toDataURL();
+    if (canvas.width > 0 && canvas.height > 0) copy.src = shown ?? canvas.toDataURL();
   } catch {
     // What comes from another site may be shown, but not read.
   }

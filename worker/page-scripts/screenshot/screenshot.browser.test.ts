@@ -86,16 +86,43 @@ test("photos are in the picture as the page shows them, and are not loaded again
     document.body.innerHTML = \`
       <img src="/stripes.svg" style="position:absolute;left:0;top:0;width:100px;height:100px;object-fit:cover">
       <div style="position:absolute;left:0;top:200px;width:100px;height:100px;
-        background:linear-gradient(#0000, #0000), url(/stripes.svg) center / cover"></div>\`;
-    await document.images[0].decode();
+        background:linear-gradient(#0000, #0000), url(/stripes.svg) center / cover"></div>
+      <img style="position:absolute;left:0;top:400px;width:100px;height:100px">\`;
+    const [photo, own] = document.images;
+    await photo.decode();
+    const text = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><path fill="red" d="M0 0h9v9H0"/></svg>';
+    own.src = URL.createObjectURL(new Blob([text], { type: "image/svg+xml" }));
+    await own.decode();
+    URL.revokeObjectURL(own.src);
   })()`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
   const sides = ["0,255,0", "0,0,255"];
   expect([pixel(5, 50), pixel(95, 50)]).toEqual(sides);
   expect([pixel(5, 250), pixel(95, 250)]).toEqual(sides);
+  expect(pixel(50, 450)).toBe("255,0,0");
   const loads = `performance.getEntriesByType("resource").filter(({ name }) => /stripes/.test(name))`;
   expect(await page.evaluate(`${loads}.map((load) => load.initiatorType)`)).toEqual(["img"]);
+});
+
+test("a photo on a canvas is in the picture as large as the page shows it", async () => {
+  await page.evaluate(`
+    document.body.innerHTML =
+      '<canvas width="2000" height="1000" style="position:absolute;left:0;top:0;width:100px"></canvas>';
+    const context = document.querySelector("canvas").getContext("2d");
+    context.fillStyle = "lime";
+    context.fillRect(1000, 0, 1000, 1000);
+    const { prototype } = HTMLCanvasElement;
+    const read = prototype.toDataURL;
+    globalThis.widths = [];
+    prototype.toDataURL = function () {
+      widths.push(this.width);
+      return read.call(this);
+    };`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  expect([pixel(25, 25), pixel(75, 25)]).toEqual(["255,255,255", "0,255,0"]);
+  expect(await page.evaluate("widths[0]")).toBe(100);
 });
 
 test("of a large page the picture copies what it shows, and leaves room for the rest", async () => {
