@@ -103,8 +103,12 @@ export function withFormatAbove(
 
 const showsDays = (code: string | undefined) => ["date", "datetime"].includes(formatKind(code));
 
-/** Reads a day that is typed as a format shows it, such as 30/12/2026 where people write the year first. */
+/**
+ * Reads a day that is typed as a format shows it, such as 30/12/2026 where people write the year first. Elsewhere,
+ * 3/4/2026 has a meaning of its own, and would be another day than its neighbours say.
+ */
 function readDayAsShown(typed: string, numberFormat?: string): number | undefined {
+  if (!userForms.startsWithYear) return undefined;
   const [, first, , second, year] =
     /^(\d\d?)([-./])(\d\d?)\2(\d{4}|\d\d)$/.exec(typed.trim()) ?? [];
   if (!year) return undefined;
@@ -137,7 +141,7 @@ function withYear(typed: string, code: string | undefined): string {
 export function isTextAmongDates(grid: Grid, at: CellPosition): boolean {
   const cell = cellAt(grid, at);
   return (
-    /^\d\d?([-./])\d\d?\1\d{4}$/.test(cell.text) &&
+    /^\d\d?([-./])\d\d?(?:\1(?:\d\d){0,2})?$/.test(cell.text) &&
     typeof constantOf(cell) === "string" &&
     showsDays(cell.style?.numberFormat ?? formatAbove(grid, at, formatIn))
   );

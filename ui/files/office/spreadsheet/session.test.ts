@@ -1040,25 +1040,28 @@ test.each([
 });
 
 test.each([
-  ["en-ZA", "dd/mm/yyyy", "05/12/2026", "05/12/2026"],
-  ["sv-SE", "dd/mm/yy", "5/12/26", "05-12-26"],
-  ["en-GB", "mm/dd/yyyy", "12/31/2026", "12/31/2026"],
-  ["en-ZA", "yyyy-mm-dd", "05/12/2026", "05/12/2026"],
-])("in %s, a date in the format %s is changed to %s", (country, numberFormat, typed, shown) => {
-  const { locale } = userForms;
-  setUserCountry(country);
-  onTestFinished(() => setUserCountry(locale));
-  const session = openCosts();
-  const cell = { text: "2026-11-30", style: { numberFormat } };
-  session.updateGrid(placeCells(session.grid, [{ row: 0, col: 3, cell }]));
-  session.setText({ row: 0, col: 3 }, typed);
-  session.setText({ row: 1, col: 3 }, typed);
-  const isDate = numberFormat.startsWith("yyyy") ? "string" : "number";
-  for (const row of [0, 1]) {
-    const value = session.values[row]![3]!;
-    expect([shownText(session.grid[row]![3]!, value), typeof value]).toEqual([shown, isDate]);
-  }
-});
+  ["en-ZA", "dd/mm/yyyy", "05/12/2026", "05/12/2026", "number"],
+  ["sv-SE", "dd/mm/yy", "5/12/26", "05-12-26", "number"],
+  // There, 3/12/2026 would be the third of December, and this one no date.
+  ["en-GB", "mm/dd/yyyy", "12/31/2026", "12/31/2026", "string"],
+  ["en-ZA", "yyyy-mm-dd", "05/12/2026", "05/12/2026", "string"],
+])(
+  "in %s, a date in the format %s is changed to %s",
+  (country, numberFormat, typed, shown, kind) => {
+    const { locale } = userForms;
+    setUserCountry(country);
+    onTestFinished(() => setUserCountry(locale));
+    const session = openCosts();
+    const cell = { text: "2026-11-30", style: { numberFormat } };
+    session.updateGrid(placeCells(session.grid, [{ row: 0, col: 3, cell }]));
+    session.setText({ row: 0, col: 3 }, typed);
+    session.setText({ row: 1, col: 3 }, typed);
+    for (const row of [0, 1]) {
+      const value = session.values[row]![3]!;
+      expect([shownText(session.grid[row]![3]!, value), typeof value]).toEqual([shown, kind]);
+    }
+  },
+);
 
 test("the last row of a table is emptied in place of deleted", () => {
   const session = openCosts();
