@@ -113,7 +113,12 @@ async function compactChat(turn: Turn): Promise<void> {
   const summary = await summarize(turn, transcript).catch((error: unknown) => {
     if (!isOverfull || turn.signal.aborted || isOutage(error)) throw error;
     logger.warn(`No summary for chat ${chatId}:`, redactApiKeys(errorMessage(error)));
-    return formatTranscript(history.slice(0, promptAt), contextWindow * excerptShare);
+    const excerpt = formatTranscript(history.slice(0, promptAt), contextWindow * excerptShare);
+    // The user reads it, too, and the next excerpt has it in a message of its own.
+    return excerpt
+      .replaceAll(/<message role="(\w+)">/g, "\n**$1:** ")
+      .replaceAll("</message>", "")
+      .trim();
   });
   const backupPath = await writeInFolder(app.id, "compact-chat", (folder) =>
     storeCompactionBackup(folder, chatId, history),

@@ -378,7 +378,7 @@ test("a chat that the model can neither sum up nor hold goes on with an excerpt"
   model.reply("**Decisiones:** ninguna", "Fine");
   await chat.send("Fifth");
   expect(sentHistory()).toEqual([
-    expect.stringMatching(/^<earlier.*>First<.*>Third<.*\n\nFifth$/s),
+    expect.stringMatching(/^<earlier.*\*\*user:\*\* First\n.*\*\*user:\*\* Third\n.*\n\nFifth$/s),
   ]);
 });
 
