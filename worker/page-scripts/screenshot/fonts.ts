@@ -1,4 +1,4 @@
-import { loadFile } from "./load-file.ts";
+import { loadDataUrl, loadFile } from "./load-file.ts";
 
 /**
  * The rules for the fonts that the page shows, with the fonts in them. The library would copy the rules
@@ -59,12 +59,6 @@ async function embedFont({ rule, base }: FontRule): Promise<string> {
   const urls = Array.from(sources.matchAll(/url\("([^"]*)"\)/g), ([, url = ""]) => url);
   const url = urls.find((one) => /woff2/i.test(one)) ?? urls[0];
   if (url === undefined) return "";
-  const font = await (await loadFile(new URL(url, base).href)).blob();
-  const reader = new FileReader();
-  const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-  reader.addEventListener("load", () => resolve(reader.result));
-  reader.addEventListener("error", () => reject(reader.error));
-  reader.readAsDataURL(font);
-  const embedded = `url("${String(await promise)}")`;
+  const embedded = `url("${await loadDataUrl(new URL(url, base).href)}")`;
   return rule.cssText.replace(sources, () => embedded);
 }

@@ -3,7 +3,7 @@ import { messageOf } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { copiesStyle, prepareView } from "./copies.ts";
 import { embedFonts } from "./fonts.ts";
-import { embedIcons } from "./icons.ts";
+import { embedFiles } from "./embed-files.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 import { createNodeFilter } from "./sight.ts";
 import { createStyleReader } from "./styles.ts";
@@ -64,7 +64,7 @@ async function captureScreenshot(): Promise<Screenshot> {
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
-  return { dataUrl: await draw(await embedIcons(picture), plan), viewTop };
+  return { dataUrl: await draw(await embedFiles(picture), plan), viewTop };
 }
 
 /** A canvas with a 3D scene can be read only right after the app has drawn it. A hidden page draws nothing. */

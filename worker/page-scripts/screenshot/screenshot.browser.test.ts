@@ -83,7 +83,11 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
 
 test("photos are in the picture as the page shows them, and are not loaded again", async () => {
   await page.evaluate(`(async () => {
+    document.head.innerHTML = \`<style>
+      i::before { content: ""; position: absolute; left: 200px; top: 0; width: 100px; height: 100px; background: url("/photo.svg?a&blue") }
+    </style>\`;
     document.body.innerHTML = \`
+      <i></i>
       <img src="/stripes.svg" style="position:absolute;left:0;top:0;width:100px;height:100px;object-fit:cover">
       <div style="position:absolute;left:0;top:200px;width:100px;height:100px;
         background:linear-gradient(#0000, #0000), url(/stripes.svg) center / cover"></div>
@@ -100,7 +104,7 @@ test("photos are in the picture as the page shows them, and are not loaded again
   const sides = ["0,255,0", "0,0,255"];
   expect([pixel(5, 50), pixel(95, 50)]).toEqual(sides);
   expect([pixel(5, 250), pixel(95, 250)]).toEqual(sides);
-  expect(pixel(50, 450)).toBe("255,0,0");
+  expect([pixel(50, 450), pixel(250, 50)]).toEqual(["255,0,0", "0,255,0"]);
   const loads = `performance.getEntriesByType("resource").filter(({ name }) => /stripes/.test(name))`;
   expect(await page.evaluate(`${loads}.map((load) => load.initiatorType)`)).toEqual(["img"]);
 });

@@ -1,7 +1,10 @@
 import { bareMark, readPhoto } from "./copies.ts";
 
 /** What the browser tells of an element's looks, as far as the library asks for it. */
-type Looks = CSSStyleDeclaration | Pick<CSSStyleDeclaration, "cssText" | "transformOrigin">;
+type Looks =
+  | CSSStyleDeclaration
+  | Pick<CSSStyleDeclaration, "cssText" | "transformOrigin">
+  | Pick<CSSStyleDeclaration, "cssText" | "getPropertyValue" | "getPropertyPriority">;
 
 /**
  * Most of an element's hundreds of properties have the values of the page itself. One rule gives these to
@@ -23,7 +26,7 @@ export function createStyleReader() {
     }`,
     read(element: Element, part?: string): Looks {
       const style = getComputedStyle(element, part);
-      if (part) return style;
+      if (part) return readPart(element, style);
       // For the library, an empty text is none.
       let text = " ";
       for (const [name, commonValue] of common) {
@@ -45,6 +48,18 @@ export function createStyleReader() {
   };
 }
 
+/** Of `::before` and `::after`, the library reads each property. */
+function readPart(element: Element, style: CSSStyleDeclaration): Looks {
+  if (style.content === "none" || !style.backgroundImage.includes("url(")) return style;
+  const background = readBackground(element, style);
+  return {
+    cssText: "",
+    getPropertyValue: (name) =>
+      name === "background-image" ? background : style.getPropertyValue(name),
+    getPropertyPriority: () => "",
+  };
+}
+
 /** The last one lies below the others, such as a shade. */
 const lastFile = /url\("([^"]+)"\)$/;
 
@@ -52,13 +67,13 @@ function readBackground(
   element: Element,
   { backgroundImage, backgroundSize, backgroundAttachment }: CSSStyleDeclaration,
 ): string {
-  const isFitted =
-    /(cover|contain)$/.test(backgroundSize) && !backgroundAttachment.includes("fixed");
+  const isFitted = /(cover|contain|100%)( auto)?$/.test(backgroundSize);
   const address = isFitted && lastFile.exec(backgroundImage)?.[1];
   if (!address) return backgroundImage;
   // The page shows it already, so it is there at once.
   const photo = new Image();
   photo.src = address;
-  const shown = readPhoto(photo, element.getBoundingClientRect());
+  const box = backgroundAttachment.includes("fixed") ? document.documentElement : element;
+  const shown = readPhoto(photo, box.getBoundingClientRect());
   return shown ? backgroundImage.replace(lastFile, `url("${shown}")`) : backgroundImage;
 }

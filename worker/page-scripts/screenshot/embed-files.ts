@@ -1,16 +1,39 @@
 import { fileLink } from "./copies.ts";
-import { loadFile } from "./load-file.ts";
+import { loadDataUrl, loadFile } from "./load-file.ts";
 
 const svgNamespace = "http://www.w3.org/2000/svg";
 
 /**
- * Moves the icons that a page takes from other files, as in `<use href="/icons.svg#star">`, into its
- * picture: that is drawn without access to any file. Takes and returns the address of an SVG image.
+ * Moves what the library leaves in other files into the picture: that is drawn without access to any file. Takes and
+ * returns the address of an SVG image.
  */
-export async function embedIcons(pictureUrl: string): Promise<string> {
+export async function embedFiles(pictureUrl: string): Promise<string> {
   const start = pictureUrl.indexOf(",") + 1;
   const text = decodeURIComponent(pictureUrl.slice(start));
-  if (!/<use[\s>]/.test(text)) return pictureUrl;
+  const changed = await embedIcons(await embedPhotos(text));
+  return changed === text ? pictureUrl : pictureUrl.slice(0, start) + encodeURIComponent(changed);
+}
+
+const rules = /<style[^<]*<\/style>/g;
+const address = /(?<=url\(")http[^"]+(?="\))/g;
+
+/** Those of `::before` and `::after`, which have rules of their own. */
+async function embedPhotos(text: string): Promise<string> {
+  const urls = new Set(text.match(rules)?.flatMap((rule) => rule.match(address) ?? []));
+  const photos = new Map<string, string>();
+  const embed = async (url: string) =>
+    photos.set(url, await loadDataUrl(url.replaceAll("&amp;", "&")));
+  // A missing file leaves out its photo alone.
+  await Promise.allSettled(Array.from(urls, embed));
+  if (photos.size === 0) return text;
+  return text.replaceAll(rules, (rule) =>
+    rule.replaceAll(address, (url) => photos.get(url) ?? url),
+  );
+}
+
+/** As in `<use href="/icons.svg#star">`. */
+async function embedIcons(text: string): Promise<string> {
+  if (!/<use[\s>]/.test(text)) return text;
   const picture = new DOMParser().parseFromString(text, "image/svg+xml");
   const definitions = picture.createElementNS(svgNamespace, "defs");
   picture.documentElement.append(definitions);
@@ -32,8 +55,7 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
   };
   // A missing file leaves out its icons alone.
   await Promise.allSettled(Array.from(picture.getElementsByTagNameNS(svgNamespace, "use"), embed));
-  const changed = new XMLSerializer().serializeToString(picture);
-  return pictureUrl.slice(0, start) + encodeURIComponent(changed);
+  return new XMLSerializer().serializeToString(picture);
 }
 
 async function loadIcons(url: string): Promise<Document> {
