@@ -8,6 +8,7 @@ test.each([
   ["1. Pro plan\n2. Team plan", [1, 2]],
   ["1. Mars\n2. Venus\n3. Earth", [1, 2, 3]],
   ["1. Plan\n1. April budget", [1, 2]],
+  ["1. 15. Mai: Abgabe\n2. 28. 12. 2027", [1, 2]],
   ["2. a\n   1. inner\n\n3. b", [2, 3]],
 ])("the items of %j have the numbers %j", (markdown, numbers) => {
   const [list] = fromMarkdown(markdown, { mdastExtensions: [writtenNumbers] }).children;

@@ -32,13 +32,10 @@ export const writtenNumbers: Extension = {
       this.exit(token);
       const parent = this.stack.at(-1)!;
       if (list?.type !== "list" || !("children" in parent)) return;
-      // As in "28. 12. 2027", where each number would be the item of another list.
-      const isInDate =
-        parent.type === "listItem" &&
-        parent.children.length === 1 &&
-        dataOf(parent) !== undefined &&
-        list.children.length === 1;
-      const parts = withoutDates(list, isInDate ? () => true : isDate);
+      // As in "28. 12. 2027" or "- 1. Platz", where each number would be the item of another list.
+      const isInItem =
+        parent.type === "listItem" && parent.children.length === 1 && list.children.length === 1;
+      const parts = withoutDates(list, isInItem ? () => true : isDate);
       for (const part of parts) if (part.type === "list") countOnes(part);
       parent.children.splice(-1, 1, ...(parts as never[]));
       // Else its lines would be one.
@@ -126,13 +123,16 @@ const mayBecomeMonth = (text: string): boolean =>
   [...readMonths()].some((month) => month.startsWith(text.toLowerCase()));
 
 function isDate(item: Item): boolean {
-  const text = textOf(item).toLowerCase();
-  const [name = "", word = ""] = /^(\p{L}+)\.?/u.exec(text) ?? [];
-  return (
-    readMonths().has(name) ||
-    readMonths().has(word) ||
-    // As in "28. 12." and "2027. május 15."
-    /^\d{1,2}\.(?!\d)/.test(text) ||
-    numberOfItem(item)! >= 1000
-  );
+  // As in "2027. május 15."
+  if (numberOfItem(item)! >= 1000) return true;
+  const text = textOf(item);
+  const afterNumber = /^\d{1,2}\.(?!\d)\s*(.*)/s.exec(text)?.[1];
+  if (afterNumber === undefined) return startsWithMonth(text);
+  // "28. 12." is one, and "1. 3. Juni" the first of several.
+  return !startsWithMonth(afterNumber) && !/^\d{1,2}\.(?!\d)/.test(afterNumber);
+}
+
+function startsWithMonth(text: string): boolean {
+  const [name = "", word = ""] = /^(\p{L}+)\.?/u.exec(text.toLowerCase()) ?? [];
+  return readMonths().has(name) || readMonths().has(word);
 }

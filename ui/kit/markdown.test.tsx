@@ -34,13 +34,16 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
 test("dates below each other keep their days, also when they are copied", async () => {
   await loadMarkdownView();
   await render(
-    <MarkdownView text={"- Termine\n  1. Mai: Abgabe\n- 28. 12. 2027\n\n3. Juni: Feier"} />,
+    <MarkdownView
+      text={"- Termine\n  1. Mai: Abgabe\n- 28. 12. 2027\n- 1. Platz\n\n3. Juni: Feier"}
+    />,
   );
   getSelection()!.selectAllChildren(document.body);
   expect(String(getSelection()).split(/\n+/)).toEqual([
     "Termine",
     "1. Mai: Abgabe",
     "28. 12. 2027",
+    "1. Platz",
     "3. Juni: Feier",
   ]);
 });
