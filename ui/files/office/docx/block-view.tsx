@@ -61,6 +61,9 @@ export const BlockView = memo(function BlockView({ block, itemNumber, session }:
   );
 });
 
+const markOf = (itemNumber: number | string = "•") =>
+  typeof itemNumber === "number" ? `${itemNumber}.` : itemNumber;
+
 function ObjectPlaceholder() {
   const { t } = useTranslator("home");
   return (
@@ -115,6 +118,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         aria-label={kind === "callout" ? t("files.office.callout") : t("files.office.paragraph")}
         session={session}
         initialHtml={paragraphToHtml(paragraph)}
+        data-mark={hasMark ? markOf(itemNumber) : undefined}
         className={cn(
           headingLooks[look.headingLevel],
           hasMark && "list-item",

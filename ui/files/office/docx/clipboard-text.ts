@@ -39,12 +39,27 @@ export function addNumbers(text: string, page: Document): string {
     .join("\n");
 }
 
+/** Takes the signs of items away that were copied from a document as a part of the text. */
+export function removeMarks(text: string, page: Document): string {
+  const lines = text.split("\n");
+  let at = 0;
+  for (const element of page.querySelectorAll("[data-of-item]")) {
+    const mark = element.textContent.trim();
+    while (at < lines.length && !lines[at]!.startsWith(mark)) at++;
+    if (at < lines.length) lines[at] = lines[at++]!.slice(mark.length).trimStart();
+    element.remove();
+  }
+  return lines.join("\n");
+}
+
 export function readClipboard(clipboardData: DataTransfer): { text: string; page: Document } {
-  const text = clipboardData
+  const html = clipboardData.getData("text/html");
+  const copied = clipboardData
     .getData("text/plain")
     .replace(/\r\n?/g, "\n")
     .replace(/(?<!\n)\n+$/, "");
-  const html = clipboardData.getData("text/html");
+  // Browsers copy the paragraphs of a document with an empty line after each.
+  const text = html.includes("data-area=") ? copied.replaceAll("\n\n", "\n") : copied;
   const isOwn = html.includes("data-of=");
   const page = new DOMParser().parseFromString(isOwn ? html : joinLines(html), "text/html");
   // Below its text, LibreOffice numbers the notes and leaves out what they say.

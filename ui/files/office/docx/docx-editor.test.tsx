@@ -405,6 +405,49 @@ test("who copies all that is shown gets the words of the notes, too", async () =
   await expect.poll(() => area.innerText).toBe("Rent.");
 });
 
+test("clauses are copied with their numbers, which they lose again in another list", async () => {
+  const host = new TestHost();
+  const levels = [
+    { start: 1, format: "decimal", text: "§ %1", hasPlainDigits: false, goesOn: false },
+  ];
+  const numbering = { lists: { 1: { design: "1", levels, restarts: {} } }, headings: {} };
+  const clause = (text: string, count: number) => {
+    const number = { listId: 1, level: 0, count };
+    return { paragraph: { sourceId: text, numbering: { reference: "list_1" }, number, text } };
+  };
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({
+    kind: "docx" as const,
+    data: {
+      ...documentOf(clause("Term", 1), clause("Rent", 2), { paragraph: { text: "Free" } }),
+      numbering,
+    },
+  }));
+  await renderWithToasts(() => <DocxEditor appId={19} filePath="clauses.docx" />);
+  await expect.element(page.getByText("Rent")).toBeVisible();
+  getSelection()?.selectAllChildren(document.querySelector("article")!);
+  document.body.dispatchEvent(new ClipboardEvent("copy", { bubbles: true }));
+  const article = document.querySelector("article")!;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", article.innerText);
+  clipboardData.setData("text/html", article.innerHTML);
+  expect(article.innerText.split(/\n+/)).toEqual(["§ 1 Term", "§ 2 Rent", "Free"]);
+  const areas = () =>
+    [...document.querySelectorAll<HTMLElement>("[data-area]")].map((area) => area.innerText.trim());
+  await expect.poll(areas).toEqual(["Term", "Rent", "Free"]);
+  for (const place of ["Free", "Rent"]) {
+    await page.getByText(place, { exact: true }).first().click();
+    await userEvent.keyboard("{End}{Enter}");
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }
+  const inList = ["Term", "Rent", "Free"];
+  await expect
+    .poll(areas)
+    .toEqual(["Term", "Rent", ...inList, "Free", "§ 1 Term", "§ 2 Rent", "Free"]);
+});
+
 test("a pasted line keeps its bold words and raised figures, and is taken back also when it was the first edit", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();

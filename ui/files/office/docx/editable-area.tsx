@@ -3,7 +3,7 @@ import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { addNumbers, readClipboard, withLooksOf } from "./clipboard-text.ts";
+import { addNumbers, readClipboard, removeMarks, withLooksOf } from "./clipboard-text.ts";
 import { paragraphToHtml, readRuns, textOf } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 
@@ -23,7 +23,9 @@ export function readPasted(event: ClipboardEvent, { id }: DocumentSession): Run[
   const { clipboardData, currentTarget } = event;
   const { text: copied, page } = readClipboard(clipboardData);
   // In a list, each new item gets its own.
-  const text = currentTarget.matches(".list-item") ? copied : addNumbers(copied, page);
+  const text = currentTarget.matches(".list-item")
+    ? removeMarks(copied, page)
+    : addNumbers(copied, page);
   const read = () => readRuns(page.body.childNodes);
   // Browsers copy no-break spaces as ordinary ones into the text alone.
   if (ordinarySpaces(textOf({ children: read() })) !== ordinarySpaces(text))
@@ -109,6 +111,19 @@ export function copyAcrossAreas(event: Event, page: Element, session: DocumentSe
     setTimeout(() => {
       words.remove();
       sign.hidden = false;
+    });
+  }
+  // Who quotes a clause in a mail needs its number, which browsers leave out.
+  for (const area of page.querySelectorAll<HTMLElement>("[data-mark]")) {
+    if (!range.intersectsNode(area)) continue;
+    const mark = document.createElement("span");
+    mark.dataset.ofItem = "";
+    mark.textContent = `${area.dataset.mark} `;
+    area.prepend(mark);
+    area.style.display = "block";
+    setTimeout(() => {
+      mark.remove();
+      area.style.display = "";
     });
   }
 }
