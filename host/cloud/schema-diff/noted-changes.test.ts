@@ -167,15 +167,14 @@ test.each([
   ["UPDATE t SET plan = repeat('*', 1 + id % 5)"],
   ["UPDATE t SET plan = floor(random() * 100)"],
   ["UPDATE t SET plan = 'admin' WHERE email = 'Ada@x.org'"],
-  ["UPDATE t SET plan = 'admin' WHERE name = 'Ada'"],
   // Made from what was hidden from development.
   ["UPDATE t SET email = 'user' || id || '@example.com'", "UPDATE t SET plan = lower(email)"],
   // Another owner's number in production, and a table that comes without its rows.
   ["UPDATE t SET owner_id = 'x1'"],
   ["UPDATE t SET city = split_part(email, '@', 2)"],
 ])("leaves new columns empty that only suit the rows of development: %s", async (...changes) => {
-  const table = "CREATE TABLE t (id int PRIMARY KEY, email text UNIQUE, name text);";
-  await db.setUp(`${table} INSERT INTO t VALUES (1, 'Ada@x.org', 'Ada')`, table);
+  const table = "CREATE TABLE t (id int PRIMARY KEY, email text UNIQUE);";
+  await db.setUp(`${table} INSERT INTO t VALUES (1, 'Ada@x.org')`, table);
   const add = [
     "CREATE TABLE cities (name text PRIMARY KEY)",
     "ALTER TABLE t ADD plan text, ADD owner_id text, ADD city text REFERENCES cities",
@@ -184,7 +183,32 @@ test.each([
   const { notes } = await db.migrate();
   expect(notes).toEqual(changes.map((sql) => expect.stringContaining(sql)));
   expect(await db.production("TABLE t")).toEqual([
-    { id: 1, email: "Ada@x.org", name: "Ada", plan: null, owner_id: null, city: null },
+    { id: 1, email: "Ada@x.org", plan: null, owner_id: null, city: null },
+  ]);
+});
+
+test("gives rows what their state decides, and nothing that was meant for a name", async () => {
+  const table = "CREATE TABLE t (nom text, state text, role text);";
+  const rows =
+    "('Ada', 'ok', 'user'), ('Ada', 'new', NULL), ('Eve', 'ok', NULL), ('Tom', 'new', NULL)";
+  await db.setUp(`${table} INSERT INTO t VALUES ${rows}`, table);
+  const meant = [
+    "UPDATE t SET is_chief = CASE WHEN lower(nom) = 'ada' THEN true ELSE false END",
+    "UPDATE t SET role = 'admin' WHERE nom = 'Ada'",
+  ];
+  await db.develop([
+    "ALTER TABLE t ADD is_active boolean, ADD is_chief boolean",
+    "UPDATE t SET is_active = (state = 'ok')",
+    ...meant,
+    "UPDATE t SET role = 'user' WHERE role IS NULL",
+    "ALTER TABLE t ALTER role SET NOT NULL",
+  ]);
+  const { notes } = await db.migrate();
+  expect(notes).toEqual(expect.arrayContaining(meant));
+  const query = "SELECT is_active, is_chief, role FROM t GROUP BY 1, 2, 3 ORDER BY 1";
+  expect(await db.production(query)).toEqual([
+    { is_active: false, is_chief: null, role: "user" },
+    { is_active: true, is_chief: null, role: "user" },
   ]);
 });
 
@@ -242,12 +266,15 @@ test.each([
   await expect(db.plan()).rejects.toThrow("too long in 1 row in production, for example 'GRACE'");
 });
 
-test("asks for no row to be deleted where a new column has the same value twice", async () => {
-  const table = "CREATE TABLE t (title text);";
-  await db.setUp(`${table} INSERT INTO t VALUES ('Tea'), ('Tea')`, table);
-  await db.develop(["ALTER TABLE t ADD slug text UNIQUE", "UPDATE t SET slug = lower(title)"]);
-  await expect(db.plan()).rejects.toThrow('for example "tea". Fill the new column');
-});
+test.each(["ALTER TABLE t ADD UNIQUE (slug)", "CREATE UNIQUE INDEX ON t (lower(slug))"])(
+  "asks for no row to be deleted where a new column has the same value twice: %s",
+  async (rule) => {
+    const table = "CREATE TABLE t (title text);";
+    await db.setUp(`${table} INSERT INTO t VALUES ('Tea'), ('Tea')`, table);
+    await db.develop(["ALTER TABLE t ADD slug text", "UPDATE t SET slug = lower(title)", rule]);
+    await expect(db.plan()).rejects.toThrow('for example "tea". Fill the new column');
+  },
+);
 
 test("tells of a column that was dropped and added anew, and filled with examples", async () => {
   const table = "CREATE TABLE t (id int, stock int);";

@@ -70,9 +70,14 @@ export class NotedChanges {
   /**
    * Returns development's catalog with what the rows of production get in new columns, unless it is the default. What
    * is calculated from other columns comes later, by `calculationOf`. `canRun` says whether an expression is still
-   * right there: what it needs may be gone, or have another name.
+   * right there: what it needs may be gone, or have another name. `tellsApart` says whether hardly two rows of production
+   * have the same text in a column.
    */
-  async withFirstValues(canRun: (sql: string) => Promise<boolean>): Promise<Catalog> {
+  async withFirstValues(
+    canRun: (sql: string) => Promise<boolean>,
+    tellsApart: (column: Column) => Promise<boolean>,
+  ): Promise<Catalog> {
+    await this.#values.findNames(tellsApart);
     const next = new Map(this.#next);
     for (const [id, column] of this.#next) {
       if (column.kind !== "column" || this.#old.has(id)) continue;
@@ -162,7 +167,7 @@ export class NotedChanges {
    * values of production that the column no longer takes, and with no others. A label is a text.
    */
   replacementOf(column: Column, nameOf: NameOf): string | undefined {
-    const value = this.#values.valueOf(column, true);
+    const value = this.#values.valueOf(column, true, false);
     const isOwn = this.#values.originOf(column.table, [column.position, column.name]);
     const isUpdated = value.by.size > 0 && [...value.by].every((at) => this.#sets(at, column));
     return isOwn && isUpdated && this.#isThere(value, column)

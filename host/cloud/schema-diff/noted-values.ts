@@ -60,6 +60,8 @@ export class NotedValues {
   readonly #timeSettings: string;
   /** The ids of columns in which no value is there twice. */
   readonly #unique: Set<string>;
+  /** By their ids, columns by whose texts statements choose rows, and whether these are names. */
+  readonly #names = new Map<string, boolean>();
   /** By their ids, columns that refer to rows of other tables, and whether production gets such a table only now. */
   readonly #references: Map<string, boolean>;
 
@@ -110,11 +112,12 @@ export class NotedValues {
 
   /**
    * Returns what a column would hold. Without `isUpdated`, columns that production has keep what they hold there, until
-   * they get another type: that is all that a migration repeats.
+   * they get another type: that is all that a migration repeats. Without `isNamed`, they also keep it from statements
+   * for certain people and things.
    */
-  valueOf({ table, position, name, type }: Column, isUpdated: boolean): Value {
-    const key = `${isUpdated} ${table}`;
-    const values = this.#replayed.get(key) ?? this.#replay(table, isUpdated);
+  valueOf({ table, position, name, type }: Column, isUpdated: boolean, isNamed = isUpdated): Value {
+    const key = `${isUpdated} ${isNamed} ${table}`;
+    const values = this.#replayed.get(key) ?? this.#replay(table, isUpdated, isNamed);
     this.#replayed.set(key, values);
     return this.#read(table, [position, name, type], values);
   }
@@ -148,6 +151,32 @@ export class NotedValues {
     );
   }
 
+  /** Whether a statement chooses rows by names. In production others may have them, too. */
+  #isForNamed({ change, columns }: NotedChange, table: string): boolean {
+    return columns.some((place) => {
+      const origin = change.named.includes(place[1]) && this.originOf(table, place);
+      return (
+        origin &&
+        this.#names.get(idOf(origin)) &&
+        !change.filled.some((one) => one.column === place[1])
+      );
+    });
+  }
+
+  /**
+   * Finds the columns by whose texts statements choose rows, and in which hardly two rows of production have the same:
+   * who is an administrator in development by his first name has customers who share it. Others hold states or kinds.
+   */
+  async findNames(tellsApart: (column: Column) => Promise<boolean>): Promise<void> {
+    for (const [table, { notes }] of this.#tables)
+      for (const { change, columns } of notes)
+        for (const place of columns) {
+          const origin = change.named.includes(place[1]) && this.originOf(table, place);
+          if (!origin || !/text|char/.test(origin.type) || this.#names.has(idOf(origin))) continue;
+          this.#names.set(idOf(origin), await tellsApart(origin));
+        }
+  }
+
   #tellsApart(note: NotedChange, table: string, name: string, type = /./): boolean {
     const position = note.columns.find(([, other]) => other === name)?.[0];
     const column = this.#columnAt(table, position);
@@ -174,7 +203,7 @@ export class NotedValues {
     return this.#columnsAfter.get(table)?.find((column) => column.position === position);
   }
 
-  #replay(table: string, isUpdated: boolean): Map<number, Value> {
+  #replay(table: string, isUpdated: boolean, isNamed: boolean): Map<number, Value> {
     const values = new Map<number, Value>();
     const notes = this.notesOf(table);
     for (const [index, note] of notes.entries()) {
@@ -189,7 +218,11 @@ export class NotedValues {
         const after = columnsAfter.find(([position]) => position === place[0]) ?? place;
         const isOwn = this.originOf(table, place) !== undefined;
         const isUpdate = isFilled || (using !== null && this.#isSameType(table, place, after));
-        const isNeeded = isUpdated && !this.#done.has(note.at) && !this.isForExamples(note, table);
+        const isNeeded =
+          isUpdated &&
+          !this.#done.has(note.at) &&
+          !this.isForExamples(note, table) &&
+          (isNamed || !this.#isForNamed(note, table));
         if (isOwn && isUpdate && !isNeeded) return [];
         if (!isFilled && !using) {
           const own = this.#read(table, place, values);
@@ -211,13 +244,10 @@ export class NotedValues {
   /** Whether production's rows need what a statement has given those of development in a new column. */
   #suitsAll(table: string, note: NotedChange, [position, name]: Place, using: Setter["using"]) {
     const { keys, compared } = note.change;
-    // People may share a name, and an address need not be unique: others must not get what is meant for one.
-    const isOfPeople = note.columns.some((place) => /mail|phone/i.test(place[1]));
-    const isPerson = (one: string) => isOfPeople && /mail|phone|name/i.test(one);
     // By a number, or an address.
     const isChosen =
-      [...keys, ...compared].some((one) => one !== name && this.#tellsApart(note, table, one)) ||
-      keys.some((one) => one !== name && isPerson(one));
+      this.#isForNamed(note, table) ||
+      [...keys, ...compared].some((one) => one !== name && this.#tellsApart(note, table, one));
     const column = this.#columnAt(table, position);
     const id = column && idOf(column);
     const refers = id && (this.#references.has(id) || (isId(column.name) && !this.#unique.has(id)));

@@ -87,8 +87,8 @@ export async function planSchemaMigration(
   const copied = new Set(desired.noted.map(({ at }) => at));
   const notedInProduction = current.noted.filter(({ at }) => !copied.has(at));
   const { DatabaseError } = await import("pg");
-  const canRun = (sql: string) =>
-    withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
+  const canRun = (url: string) => (sql: string) =>
+    withPostgresClient(url, connection, async (client) => {
       await client.query(`BEGIN READ ONLY; SELECT ${sql}`);
       return true;
     }).catch((error: unknown) => {
@@ -101,7 +101,7 @@ export async function planSchemaMigration(
     names,
     [noted, notedInProduction],
     request,
-    canRun,
+    [canRun(currentDatabaseUrl), canRun(desiredDatabaseUrl)],
   );
   const isHarmless = !statements.some(({ check, effect }) => check ?? effect);
   const rows =
@@ -215,13 +215,15 @@ const definedByText = new Set<Kind>([
   "materializedView",
 ]);
 
+type CanRun = (sql: string) => Promise<boolean>;
+
 async function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
   names: KnownNames,
   noted: [development: NotedChange[], production: NotedChange[]],
   selection: SchemaSelection,
-  canRun: (sql: string) => Promise<boolean>,
+  [runsInProduction, canRun]: [CanRun, CanRun],
 ) {
   const renames = applyRenames(
     selectedPart(current, selection),
@@ -231,7 +233,11 @@ async function planStatements(
   const [old, wanted] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
   const notedChanges = new NotedChanges(noted, names, [current, desired], [old, wanted]);
-  const next = await notedChanges.withFirstValues(canRun);
+  const rows = new ProductionRows(old, wanted, renames, notedChanges);
+  const next = await notedChanges.withFirstValues(
+    canRun,
+    async (column) => !(await runsInProduction(rows.sharedBy(column))),
+  );
   const production = new ProductionRows(old, next, renames, notedChanges);
   const changes = decideChanges(old, next, production);
   const [server = { user: "", roles: [] }] = current.server;

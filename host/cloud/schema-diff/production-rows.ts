@@ -30,6 +30,12 @@ export class ProductionRows {
     return quoteIdentifier(this.#renames.columns.get(columnId(table, name)) ?? name);
   }
 
+  /** Fails where hardly two rows have the same text, as with names. A state or kind is that of many. */
+  sharedBy(column: Column): string {
+    return `1 / (count(DISTINCT value) <= least(50, greatest(2, 0.7 * count(value))))::int
+      FROM (SELECT ${this.columnNow(column)} AS value FROM ${this.tableNow(column.table)} LIMIT 10000) AS row`;
+  }
+
   /** One of a schema that is not selected is not: it stays as it is. */
   #isNew(table: string): boolean {
     const id = idOf({ kind: "table", target: table });
@@ -336,8 +342,13 @@ export class ProductionRows {
     const where = [...known, condition ?? "true"].join(" AND ");
     const groups = `SELECT concat_ws(', ', ${keys.join(", ")}) AS value FROM ${this.rowsAfter(table)} AS row
       WHERE ${where} GROUP BY ${keys.join(", ")} HAVING count(*) > 1`;
-    const isNew = keys.some((key) => {
-      const id = columnId(table, unquoted(key));
+    // One may also be an expression, such as `lower(slug)`.
+    const names = keys.flatMap((key) => [
+      unquoted(key),
+      ...(key.match(/"[^"]+"|[\p{L}\w$]+/gu) ?? []),
+    ]);
+    const isNew = names.some((name) => {
+      const id = columnId(table, unquoted(name));
       return this.#next.has(id) && !this.#old.has(id);
     });
     const remedy = isNew

@@ -1,4 +1,5 @@
 import type {
+  A_Expr,
   ColumnRef,
   CreateTableAsStmt,
   FuncCall,
@@ -30,6 +31,8 @@ export interface DataChange {
   keys: string[];
   /** Columns that it compares with given values in any way, also to decide what it sets. */
   compared: string[];
+  /** Columns by whose given texts, such as a name, it chooses the rows that get given values. */
+  named: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
   /** The table is a sequence, which goes on from this number. */
@@ -48,6 +51,7 @@ const nothing = {
   read: [],
   keys: [],
   compared: [],
+  named: [],
   isGeneral: true,
   counter: null,
   isCounterUsed: false,
@@ -151,6 +155,7 @@ export async function findDataChanges(
     read: read.get(table) ?? [],
     keys: updates.filter((one) => one.table === table).flatMap(({ keys }) => keys),
     compared: values ? findCompared(parts) : [],
+    named: values && "UpdateStmt" in tree ? findNamed(tree.UpdateStmt) : [],
     isGeneral: copies.length > 0 || updates.some(({ isGeneral }) => isGeneral),
   }));
   return [...rows, ...counters];
@@ -183,6 +188,50 @@ function findCompared(parts: SqlParts): string[] {
     const names = new Set(new SqlParts({ List: { items } }).all("ColumnRef").map(lastNameOf));
     return names.size === 1 ? [...names] : [];
   });
+}
+
+/** Whoever calculates the values has a rule for all rows, also where it leaves out some by a text, as by "n/a". */
+function findNamed({ targetList = [], whereClause }: UpdateStmt): string[] {
+  const values = targetList.flatMap((node) =>
+    "ResTarget" in node ? (node.ResTarget.val ?? []) : [],
+  );
+  if (values.flatMap(findResults).some(readsColumns)) return [];
+  const parts = new SqlParts({ List: { items: [...values, whereClause ?? []].flat() } });
+  const comparisons = parts.all("A_Expr").filter(isMatch);
+  const cases = parts
+    .all("CaseExpr")
+    .flatMap(({ arg, args = [] }) => args.map((one) => ({ lexpr: arg, rexpr: one })));
+  return [...comparisons, ...cases].flatMap(({ lexpr, rexpr }) => {
+    const sides = [lexpr, rexpr].flatMap((side) => side ?? []);
+    const constants = new SqlParts({ List: { items: sides } }).all("A_Const");
+    return constants.some(({ sval }) => sval?.sval) ? sides.flatMap(findText) : [];
+  });
+}
+
+/** Whether an expression looks for whole values, as `name ILIKE 'ada'` does. */
+function isMatch({ kind, name, rexpr }: A_Expr): boolean {
+  if (kind !== "AEXPR_LIKE" && kind !== "AEXPR_ILIKE")
+    return lastOf(name) === "=" && !/NULLIF|DISTINCT/.test(kind ?? "");
+  const pattern = rexpr && "A_Const" in rexpr ? rexpr.A_Const.sval?.sval : undefined;
+  return pattern !== undefined && !/[%_]/.test(pattern) && !lastOf(name).startsWith("!");
+}
+
+/** Returns what a value may be, without what decides on that. */
+function findResults(value: Node): Node[] {
+  if ("A_Expr" in value && isMatch(value.A_Expr)) return [];
+  if (!("CaseExpr" in value)) return [value];
+  const { args = [], defresult } = value.CaseExpr;
+  const results = args.map((one) => ("CaseWhen" in one ? one.CaseWhen.result : undefined));
+  return [...results, defresult].flatMap((one) => (one ? findResults(one) : []));
+}
+
+/** Returns the name of a column, also of one as `lower(trim(name))`. */
+function findText(node: Node): string[] {
+  const inner = withoutCasts(node);
+  if ("ColumnRef" in inner) return [lastNameOf(inner.ColumnRef)];
+  const isSame =
+    "FuncCall" in inner && /^(lower|upper|btrim)$/.test(lastOf(inner.FuncCall.funcname));
+  return isSame ? (inner.FuncCall.args ?? []).flatMap(findText) : [];
 }
 
 /** Listed values may be looked up in other tables, or have a name of their own in the statement. */
