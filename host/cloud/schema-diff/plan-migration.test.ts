@@ -7,10 +7,16 @@ import { keptRows, knownRenames, refusedChanges, schemaPairs, swap } from "./tes
 import { randomSchema } from "./test-support/random-schema.ts";
 import { TwoDatabases } from "./test-support/two-databases.ts";
 
-const versions = [...new Set(["system", newestPostgres] as const)];
+// What servers write in their catalogs differs by version, and what becomes of the rows does not.
+const subjects = [
+  ...[...new Set(["system", newestPostgres] as const)].map(
+    (version) => ["schemas", version] as const,
+  ),
+  ["rows", newestPostgres] as const,
+];
 
-// The versions beside each other, with one test at a time in each.
-describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
+// Beside each other, with one test at a time in each.
+describe.concurrent.each(subjects)("%s on PostgreSQL %s", (subject, version) => {
   const db = new TwoDatabases(version);
   beforeAll(() => db.start());
   afterAll(() => db.postgres.stop());
@@ -31,7 +37,11 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
   /** Grants are dumped in the order in which they were given. */
   const dump = async (database: string) => (await db.postgres.dumpSchema(database)).toSorted();
 
-  describe("a plan", { concurrent: false }, () => {
+  const describeSubject = (name: typeof subject, addTests: () => void) => {
+    if (name === subject) describe("a plan", { concurrent: false }, addTests);
+  };
+
+  describeSubject("schemas", () => {
     test.each(Object.entries(schemaPairs))(
       "migrates %s",
       async (_, { shared = "", a = "", b, oneWay }) => {
@@ -71,18 +81,6 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       await expect(db.plan()).rejects.toThrow("1 row in production would point to nothing");
     });
 
-    const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
-    test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {
-      await db.setUp(randomSchema(`${seed}a`), randomSchema(`${seed}b`));
-      const { statements } = await expectExactMigration();
-      expect(await db.production("SELECT id, amount::int FROM first ORDER BY id")).toEqual([
-        { id: 1, amount: 10 },
-        { id: 2, amount: 20 },
-      ]);
-      const unmarked = statements.filter(({ type }) => type === "additive").map(({ sql }) => sql);
-      expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
-    });
-
     test("finds nothing to do after migrating what the server then writes differently", async () => {
       const list = "a IN ('x', 'it''s')";
       await db.setUp(
@@ -93,6 +91,27 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       );
       await db.migrate();
       expect((await db.plan()).statements).toEqual([]);
+    });
+
+    test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
+      await db.setUp(currentSql, desiredSql);
+      const error = await db.plan().catch((thrown: unknown) => thrown);
+      expect(error).toBeInstanceOf(NotImplementedMigrationError);
+      expect((error as Error).message).toContain(reason);
+    });
+  });
+
+  describeSubject("rows", () => {
+    const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
+    test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {
+      await db.setUp(randomSchema(`${seed}a`), randomSchema(`${seed}b`));
+      const { statements } = await expectExactMigration();
+      expect(await db.production("SELECT id, amount::int FROM first ORDER BY id")).toEqual([
+        { id: 1, amount: 10 },
+        { id: 2, amount: 20 },
+      ]);
+      const unmarked = statements.filter(({ type }) => type === "additive").map(({ sql }) => sql);
+      expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
     });
 
     test.each(keptRows)("keeps %s", async (_, before, change, query, rows, own = "") => {
@@ -243,13 +262,6 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await db.plan()).effects).toEqual([
         { kind: "drops", object: '"unit" of "size"', rows: 1 },
       ]);
-    });
-
-    test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
-      await db.setUp(currentSql, desiredSql);
-      const error = await db.plan().catch((thrown: unknown) => thrown);
-      expect(error).toBeInstanceOf(NotImplementedMigrationError);
-      expect((error as Error).message).toContain(reason);
     });
 
     const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";

@@ -347,8 +347,8 @@ export class ProductionRows {
       unquoted(key),
       ...(key.match(/"[^"]+"|[\p{L}\w$]+/gu) ?? []),
     ]);
-    const isNew = names.some((name) => {
-      const id = columnId(table, unquoted(name));
+    const isNew = names.some((one) => {
+      const id = columnId(table, unquoted(one));
       return this.#next.has(id) && !this.#old.has(id);
     });
     const remedy = isNew
