@@ -4,6 +4,16 @@ type Node = ReturnType<typeof fromMarkdown> | ReturnType<typeof fromMarkdown>["c
 
 /** People and models break lines where they mean to, as in an address, without Markdown's two blanks. */
 export const writtenLines: Extension = {
+  exit: {
+    // A line to sign on would else be gone from a copied letter.
+    thematicBreak(token) {
+      const value = this.sliceSerialize(token).trim();
+      this.exit(token);
+      const parent = this.stack.at(-1)!;
+      if (/^_{4,}$/.test(value) && "children" in parent)
+        parent.children.splice(-1, 1, { type: "paragraph", children: [{ type: "text", value }] });
+    },
+  },
   transforms: [
     (tree) => {
       breakLines(tree);

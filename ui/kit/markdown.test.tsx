@@ -48,6 +48,14 @@ test("dates below each other keep their days, also when they are copied", async 
   ]);
 });
 
+test("a line to sign on is copied with a letter, and a rule is one", async () => {
+  await loadMarkdownView();
+  await render(<MarkdownView text={"Yours\n\n_______\nAda\n\n---\n\n- _____\n\n___"} />);
+  getSelection()!.selectAllChildren(document.body);
+  expect(String(getSelection()).trim().split(/\n+/)).toEqual(["Yours", "_______", "Ada", "_____"]);
+  expect(document.querySelectorAll("hr")).toHaveLength(2);
+});
+
 test("each line of an address stays one, also when it is copied", async () => {
   await loadMarkdownView();
   const address = "**Muster GmbH**\nHauptstr. 1\n12345 Berlin";
