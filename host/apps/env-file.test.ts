@@ -43,8 +43,8 @@ test("a server in a folder beside the pages is given what replaces its own", asy
   const { folder } = host.addApp({
     "package.json": JSON.stringify({ devDependencies: { vite: "8" } }),
     ".env": "TITLE=a\n",
-    ".env.local": "URL=b\\$1\nTITLE=b\nREFERENCE=$URL\nNEW=b\n",
-    "server/.env": "URL=a\nREFERENCE=a\n",
+    ".env.local": "URL=b\\$1\nTITLE=b\nREFERENCE=$URL\nNEW=b\nPORT=3000\n",
+    "server/.env": "URL=a\nREFERENCE=a\nPORT=4000\n",
   });
   expect((await readServerVariables(folder)).given).toEqual({ URL: "b$1" });
 });

@@ -219,6 +219,8 @@ async function readReplacements(
     const others = files.filter(({ values }) => key in values);
     return (
       !ofFramework.test(key) &&
+      // Each server has its own, where the pages look for it.
+      key !== "PORT" &&
       others.every(({ name }) => basename(name) === ".env") &&
       others.some(({ name, values }) => counts(name) && values[key] !== value) &&
       // Only the framework puts a variable in the place of its name.
