@@ -80,7 +80,13 @@ test.each([
     "the same class, once an error stands in the place of the page",
     "Class 5",
     "Bring a pen",
-    "console.debug('[vite] hot updated: /menu.js'), document.body.innerHTML = '<button>Try again'",
+    `{
+      const { innerHTML } = document.body;
+      console.debug("[vite] hot updated: /menu.js");
+      document.body.innerHTML = "<button>Try again";
+      console.debug("[vite] hot updated: /menu.js");
+      document.body.innerHTML = innerHTML;
+    }`,
   ],
   [
     "the same class, once an error has emptied a page that has just made its form anew",

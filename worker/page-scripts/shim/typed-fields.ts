@@ -133,6 +133,7 @@ function noteUse(event: Event): void {
   if (isTyping || isEmptied()) return;
   if (maySend(event, target)) pressedAt = performance.now();
   before = undefined;
+  left = undefined;
   takeBackTold();
   const pressed = event.composedPath().filter((one) => one instanceof Element);
   const form = findSentForm(event, target);
@@ -211,6 +212,8 @@ const isEmptied = () =>
   document.querySelector(fields) === null && document.body.innerText.trim() === "";
 /** What an update has found, until the user does something. */
 let before: TypedFields | undefined;
+/** What only the next page can go on with: this one may still draw the form again, and empty. */
+let left: TypedFields | undefined;
 /** Whether an error has taken out all fields. Some apps show it in the place of the component. */
 const isTakenOut = (): boolean =>
   document.querySelector(fields) === null &&
@@ -224,6 +227,7 @@ function findEmptied(): Field[] {
 }
 
 function readAllTyped(isGone = isTakenOut()): TypedFields {
+  if (left) return left;
   const isUsed = [usedPath, sent?.path].includes(location.pathname);
   const standing = isGone ? findEmptied() : findStanding(typed.keys());
   const own = standing.filter((field) => !isUsed || typed.get(field)! > pressedAt).map(readTyped);
@@ -237,24 +241,26 @@ function readAllTyped(isGone = isTakenOut()): TypedFields {
  * page can go on with that.
  */
 export function keepFieldsOfUpdate(): boolean {
-  if (isTakenOut()) return before !== undefined;
+  if (isTakenOut()) {
+    if (before) left = readAllTyped(true);
+    return left !== undefined;
+  }
+  // Those that are gone before any update, the app itself has taken out, as with a dialog that was closed.
+  if (!before) for (const field of typed.keys()) if (!field.isConnected) typed.delete(field);
+  // The former update, a moment ago, has made them anew, and they are not filled yet.
+  if (typed.size > 0 && findStanding(typed.keys()).length === 0) return false;
   before = readAllTyped(false);
   // The update may end in an error, whose report keeps a slow computer busy. The browser does not wait for such a page
   // when its frame is replaced.
+  if (isToldEarly || before.fields.length > 0) tell(before);
   isToldEarly = before.fields.length > 0;
-  if (isToldEarly) tell(before);
   clearTimeout(timer);
   timer = setTimeout(takeBackTold, saveMs);
-  const told = findStanding(typed.keys()).map((field) => ({
-    ...readTyped(field),
-    former: field,
-    at: typed.get(field)!,
-  }));
+  const told = Array.from(typed, ([former, at]) => ({ ...readTyped(former), former, at }));
   const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
-    const replaced = told.filter(({ former }) => !former.isConnected);
-    if (standing.every((one) => one.isConnected) && fillFields(replaced))
-      for (const { former } of replaced) typed.delete(former);
+    if (standing.every((one) => one.isConnected))
+      fillFields(told.filter(({ former }) => !former.isConnected));
   }, drawMs);
   return false;
 }
@@ -269,6 +275,7 @@ export function keepTypedFields(): void {
   const noteField = ({ isTrusted, target }: Event) => {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
     if (sent?.form.contains(target)) sent = null;
+    left = undefined;
     noteTyped(target as Field, performance.now());
   };
   const noteLeaving = ({ target }: Event) => {
