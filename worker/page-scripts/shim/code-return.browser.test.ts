@@ -3,7 +3,7 @@ import {
   bringBack,
   changeCode,
   enterAndChange,
-  forgetEntries,
+  judgeNow,
   people,
   readOrders,
   startEntriesPage,
@@ -86,7 +86,6 @@ test("an undo names what was entered in a form that its code may not know, and a
     await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
   };
   const readClients = () => page.evaluate("JSON.parse(localStorage.clients)");
-  await forgetEntries();
   const since = Date.now();
   const former = [{ id: 1, name: "Anna" }];
   const later = [
@@ -200,7 +199,6 @@ test.each([
 );
 
 test("an undo takes no time from a clock that runs on in the changed code, but returns what that has lost", async () => {
-  await forgetEntries();
   const since = Date.now();
   await page.evaluate("localStorage.seconds = 10, localStorage.notes = 'Call Anna'");
   await changeCode();
@@ -218,7 +216,6 @@ test("an undo takes no time from a clock that runs on in the changed code, but r
 });
 
 test("what new code does as its update takes a field away is not what the user has entered", async () => {
-  await forgetEntries();
   const since = Date.now();
   await page.evaluate("document.body.append(document.createElement('textarea'))");
   await page.locator("textarea").pressSequentially("Call Anna");
@@ -366,6 +363,9 @@ test("a restore names what was entered before it, and during a look at that vers
   await post({ type: "morvint-code-went-back", since, isRedo: false, at });
   await expect.poll(readOrders).toBe(people);
   await expect
-    .poll(() => panel.evaluate("received.findLast(({ examples }) => examples)?.examples"))
+    .poll(async () => {
+      await judgeNow();
+      return panel.evaluate("received.findLast(({ examples }) => examples)?.examples");
+    })
     .toEqual(["Emil", "Ida"]);
 });

@@ -3,7 +3,6 @@ import {
   bringBack,
   changeCode,
   enterAndChange,
-  forgetEntries,
   isErrorTold,
   judgeNow,
   listCopies,
@@ -19,7 +18,6 @@ import { next, page, panel, post, proxyUrl } from "../test-support/test-page.ts"
 startEntriesPage();
 
 test("the user may have his entries back after a recording has cleared them", async () => {
-  await forgetEntries();
   await page.evaluate(`localStorage.setItem("orders", '${people}')`);
   await post({ type: "morvint-keep-entries" });
   await whenKept();
@@ -115,8 +113,6 @@ test.each([
   await judgeNow();
   await listCopies();
   expect(await panel.evaluate("received.find(({ examples }) => examples?.[0])")).toBeUndefined();
-  // The next tests have the same storage.
-  await page.evaluate("delete localStorage.others");
 });
 
 test("the user is not told of what he has deleted himself, nor twice of the same list", async () => {
@@ -163,7 +159,6 @@ test("the user may have each earlier copy back, also of what is no list, and the
 });
 
 test("after the user has tried other copies, the latest one comes back whole", async () => {
-  await forgetEntries();
   const states = [
     { orders: people, photos: '["Sea"]' },
     { orders: people, photos: '["Sea","Hill"]' },
@@ -188,7 +183,6 @@ test("after the user has tried other copies, the latest one comes back whole", a
     expect(await page.evaluate("({ ...localStorage })")).toMatchObject(state!);
     await panel.evaluate("received.splice(0)");
   }
-  await page.evaluate("delete localStorage.photos");
 });
 
 test("entries come back under the name where new code looks for them, and where an undo has it look", async () => {
@@ -227,7 +221,6 @@ test("entries come back under the name where new code looks for them, and where 
   await enter("orders", '[{"name":"Anna"}]');
   await begin("orders");
   await waitForNoLoss();
-  await page.evaluate("delete localStorage.bookings");
 });
 
 test.each([
@@ -238,7 +231,6 @@ test.each([
 ])(
   "entries that a page does not read are missed only if no code looks for them: %s",
   async (_, code, name, value, isMissed, former = "orders") => {
-    await forgetEntries();
     for (const key of isMissed ? [former, "copy"] : [former])
       await page.evaluate(`localStorage.setItem("${key}", '${people}')`);
     await page.goto(page.url());
@@ -259,7 +251,6 @@ test.each([
       `localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "${value}")`,
     );
     await (isMissed ? waitForLoss("Anna") : waitForNoLoss());
-    await page.evaluate("for (const one of Object.keys(localStorage)) delete localStorage[one]");
   },
 );
 
@@ -276,7 +267,6 @@ test("a page that shows other entries goes on with what the user has typed", asy
 });
 
 test("lost photos are named by their list", async () => {
-  await forgetEntries();
   await page.evaluate(
     `localStorage.photos = '[{"photo":"data:image/png;base64,${"iVBO".repeat(20)}"}]'`,
   );
@@ -289,17 +279,13 @@ test("lost photos are named by their list", async () => {
 
 test("a full disk is no error of the app", async () => {
   const session = await panel.context().newCDPSession(panel);
-  const limit = (quotaSize?: number) =>
-    session.send("Storage.overrideQuotaForOrigin", { origin: proxyUrl, quotaSize });
-  await limit(1000);
-  onTestFinished(() => void limit());
+  await session.send("Storage.overrideQuotaForOrigin", { origin: proxyUrl, quotaSize: 1000 });
   await enterAndChange("save(['Emil'])");
   await whenKept();
   expect(await panel.evaluate(isErrorTold)).toBe(false);
 });
 
 test("the oldest copies make room for new ones", async () => {
-  await forgetEntries();
   const begin = async (visits: number) => {
     await page.evaluate(`localStorage.visits = ${visits}`);
     await page.goto(page.url());
@@ -337,7 +323,6 @@ test("a page of Next loads its entries anew with changed code, once the user has
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(await page.evaluate("isFormer")).toBe(true);
   await page.locator("textarea").fill("");
-  await page.click("text=First");
   await page.waitForFunction("!window.isFormer");
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await waitForLoss();

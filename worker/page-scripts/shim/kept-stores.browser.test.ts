@@ -1,10 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  bringBack,
-  forgetEntries,
-  listCopies,
-  startEntriesPage,
-} from "../test-support/test-entries.ts";
+import { bringBack, listCopies, startEntriesPage } from "../test-support/test-entries.ts";
 import { page, post } from "../test-support/test-page.ts";
 
 startEntriesPage();
@@ -31,7 +26,6 @@ const inGallery = (code: string) =>
   })()`);
 
 test("photos are copied before a recording clears them", async () => {
-  await forgetEntries();
   await inGallery(`change(await open(1)).add([{ title: "Beach" }], 1)`);
   await post({ type: "morvint-keep-entries" });
   const changeAndList = async () => {
@@ -66,7 +60,6 @@ test.each([
     await open(1)`,
   ],
 ])("photos come back after code %s", async (_, script) => {
-  await forgetEntries();
   await inGallery(`change(await open(1)).put([{ title: "Beach", photo: new Blob(["sand"]) }], 1)`);
   await page.goto(page.url());
   await inGallery(script);
@@ -88,7 +81,6 @@ test.each([
 ])(
   "photos are copied where code deletes their database, and loads the page anew %s",
   async (_, script) => {
-    await forgetEntries();
     await inGallery(`
     photos = change(await open(1));
     photos.put(["Beach", "data:" + "x".repeat(2e7)], 1);

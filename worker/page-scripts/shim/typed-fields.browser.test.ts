@@ -4,6 +4,9 @@ import { handled, page, panel, post, startTestPage } from "../test-support/test-
 
 startTestPage();
 
+/** However slow the computer is, none of the page's time limits passes. It began a minute ago. */
+const stopClock = () => page.evaluate("performance.now = () => 60_000");
+
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {
   const addForm = () =>
     page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +
@@ -129,6 +132,7 @@ test.each([
 
 test("what the app saves by itself is no draft", async () => {
   await page.waitForFunction("navigator.serviceWorker.controller");
+  await stopClock();
   await page.evaluate(`new Promise((resolve) => {
     const opening = indexedDB.open("shop");
     opening.onupgradeneeded = () => opening.result.createObjectStore("prices");
@@ -154,6 +158,7 @@ test("what the app saves by itself is no draft", async () => {
 test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
   const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);
   const readPlace = () => page.evaluate("scrollY");
+  await stopClock();
   await post({ type: "morvint-fill-fields", fields: [], scrollY: 900 });
   await handled();
   await setHeight("3000px");
@@ -198,6 +203,11 @@ test("tells what is typed before an update, which may keep the page busy with an
   );
   await page.evaluate("document.body.innerHTML = '<input name=sum><button>Pay</button>'");
   await page.fill("input", "500");
+  // The page would take it back after three seconds.
+  await page.evaluate(`{
+    const start = setTimeout;
+    setTimeout = (run, ms) => (ms === 3000 ? 0 : start(run, ms));
+  }`);
   await page.evaluate("console.debug('[vite] hot updated: /menu.js')");
   const readTold = () =>
     panel.evaluate(`received.filter(({ type }) => type === "fields").map(({ values }) => values)`);
@@ -222,7 +232,7 @@ test("knows a field by its label, whatever stands in it", async () => {
 });
 
 test("fills the fields of a page that has taken long to load", async () => {
-  await page.evaluate("performance.now = () => Date.now() - performance.timeOrigin + 60_000");
+  await stopClock();
   const name = JSON.stringify(["text", null, "sum", null, null, false]);
   const fields = [{ name, value: "500", hasFocus: false }];
   await post({ type: "morvint-fill-fields", fields, scrollY: 0 });

@@ -1,13 +1,8 @@
-import { afterEach, expect, onTestFinished } from "vitest";
-import { next, page, panel, post, startTestPage } from "./test-page.ts";
+import { afterEach, beforeEach, expect, onTestFinished } from "vitest";
+import { next, openPanel, page, panel, post, startTestPage } from "./test-page.ts";
 
 export const people = '[{"name":"Anna"},{"name":"Ben"}]';
 export const readOrders = () => page.evaluate("localStorage.orders");
-
-/** What the page does there meanwhile would never end. */
-export const forgetEntries = () =>
-  page.evaluate(`sessionStorage.clear(), navigator.locks.request("morvint-kept", () =>
-    navigator.storageBuckets.delete("morvint-kept"))`);
 
 /** Asks again where the page has just been loaded anew. */
 export const whenKept = () =>
@@ -15,15 +10,22 @@ export const whenKept = () =>
     .poll(() => page.evaluate(`navigator.locks.request("morvint-kept", () => true)`))
     .toBe(true);
 
-/** As `startTestPage`. A page that ended while it keeps copies could leave the next one waiting for the browser. */
+/**
+ * As `startTestPage`, with a storage of its own for each test: the browser may never answer a page where another one has
+ * ended as it kept something, or where the storage was just deleted.
+ */
 export function startEntriesPage(): void {
   startTestPage();
-  afterEach(whenKept);
+  // A page has long begun when the user first enters something.
+  beforeEach(judgeNow);
+  afterEach(async () => {
+    await panel.close();
+    await openPanel();
+  });
 }
 
 /** Enters a list as a user does, and runs code that has come since. */
 export async function enterAndChange(script: string, isNewCode = true): Promise<void> {
-  await forgetEntries();
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${people}')`);
   // New code comes long after the page has begun.

@@ -156,15 +156,17 @@ const serveHtml = (html: () => string) =>
   });
 
 /**
- * A page gives new code three seconds before it judges what that has lost. A test that has done all ends this
- * wait by `judgeNow`. Among the page's waits of that length, it is the one whose function clears its own timer.
+ * A page gives new code three seconds before it judges what that has lost. Here it waits until the test has done
+ * all, however slow the computer is, and calls `judgeNow`. Among the page's waits of that length, it is the one whose
+ * function clears its own timer.
  */
 const judgeOnDemand = `{
   const { setTimeout, clearTimeout } = window;
   const waiting = new Map();
-  window.setTimeout = (run, ...more) => {
-    const timer = setTimeout(run, ...more);
-    if (more[0] === 3000 && String(run).includes("clearTimeout")) waiting.set(timer, run);
+  window.setTimeout = (run, ms, ...more) => {
+    const isJudge = ms === 3000 && String(run).includes("clearTimeout");
+    const timer = setTimeout(run, isJudge ? 1e9 : ms, ...more);
+    if (isJudge) waiting.set(timer, run);
     return timer;
   };
   window.clearTimeout = (timer) => {
@@ -173,6 +175,13 @@ const judgeOnDemand = `{
   };
   window.judgeNow = () => waiting.forEach((judge) => judge());
 }`;
+
+/** In a browser that has stored nothing yet. */
+export async function openPanel(): Promise<void> {
+  panel = await browser.newPage();
+  panel.setDefaultTimeout(0);
+  await panel.addInitScript(judgeOnDemand);
+}
 
 /** Each test begins with the app in a frame of the panel, as the preview has it. */
 export function startTestPage(): void {
@@ -197,9 +206,7 @@ export function startTestPage(): void {
       ),
     );
     browser = await chromium.launch({ executablePath: findBrowser()?.path });
-    panel = await browser.newPage();
-    panel.setDefaultTimeout(0);
-    await panel.addInitScript(judgeOnDemand);
+    await openPanel();
   });
 
   beforeEach(async () => {
