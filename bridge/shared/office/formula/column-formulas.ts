@@ -84,11 +84,10 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
   const entries = entriesAround(grid, row);
   const found = entry.flatMap((cell, col) => {
-    // A year that is typed above a list is a heading.
-    const isOpen =
-      cell.text === "" && col !== typed.col && nextFilled(grid, row, [col], -1) !== undefined;
+    const isOpen = cell.text === "" && col !== typed.col;
     const formula = isOpen ? commonFormula(grid, { row, col }, entries) : undefined;
-    if (!formula) return [];
+    // A year that is typed above a list is a heading.
+    if (!formula || nextFilled(grid, row, [col], -1) === undefined) return [];
     const { text, plain, style } = formula;
     const placed = { text, plain, style: cell.style ?? style, loaded: cell.loaded };
     return [{ row, col, cell: placed, cols: [col, ...columnsRead(formulaIn(formula), row)] }];
