@@ -211,11 +211,11 @@ test("a formula goes on while a cell of another sheet is picked for it", async (
   expect(textsOf(disk.sheets[1]!.grid, 2, 1)).toEqual([["='Sheet1'!A1*'Sheet1'!A2-10"], ["5"]]);
 });
 
-test("the user hears of a text among dates", async () => {
+test.each(["31/12/2026", "31/12"])("the user hears of the text %s among dates", async (text) => {
   await open([]);
   await userEvent.click(cell("A1"));
-  await userEvent.keyboard("11/30/2026{Enter}31/12/2026{Enter}");
-  await expect.element(page.getByText(/31.12.2026.*not a date/)).toBeVisible();
+  await userEvent.keyboard(`11/30/2026{Enter}${text}{Enter}`);
+  await expect.element(page.getByText(new RegExp(`${text}.* is a text, not a date`))).toBeVisible();
 });
 
 test("a figure with the sign of a note is pasted as no other figure, and the user hears that totals lack it", async () => {
