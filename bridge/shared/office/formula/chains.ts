@@ -148,14 +148,18 @@ function nextOfChanged(grid: Grid, before: Grid, at: CellPosition): PlacedCell |
     isFilled(grid, { row, col: each }),
   );
   if (!isNew && isLeft) return undefined;
-  const next = nextFilled(having, row, [col], Math.sign(row - read));
+  const step = Math.sign(row - read);
+  const next = nextFilled(having, row, [col], step);
   if (next === undefined || !isFilled(other, { row: next, col })) return undefined;
   // Several may be new or gone at once.
   const isChanged = (each: number) =>
     isFilled(having, { row: each, col }) && !isFilled(other, { row: each, col });
-  while (origin !== undefined && isChanged(origin))
-    origin = balanceBefore(having, { row: origin, col });
-  if (origin === undefined) return undefined;
+  while (isChanged(origin)) {
+    const before = balanceBefore(having, { row: origin, col });
+    // They may read each other.
+    if (before === undefined || Math.sign(origin - before) !== step) return undefined;
+    origin = before;
+  }
   const [from, to] = isNew ? [origin, row] : [row, origin];
   const reader = cellAt(grid, { row: next, col });
   const isBalance = isSame(reader, copyEntry(cell, row, next, read, from));

@@ -624,6 +624,19 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["No.", formulaErrors.value],
   ],
   [
+    "balances that read each other can be cleared",
+    [
+      ["=A2+B1", "1"],
+      ["=A1+B2", "2"],
+      ["=A2+B3", "3"],
+    ],
+    (session) => {
+      session.select({ row: 0, col: 0 }, { row: 1, col: 1 });
+      clearSelection(session);
+    },
+    [null, null, 3],
+  ],
+  [
     "an amount without tax is none of the entries before it",
     [["Net"], ["=SUM(B2:B2)", "100"], ["=A2*B3", "20%"], ["=A2+A3"]],
     (session) => {
