@@ -155,10 +155,10 @@ function nextOfChanged(grid: Grid, before: Grid, at: CellPosition): PlacedCell |
   const isChanged = (each: number) =>
     isFilled(having, { row: each, col }) && !isFilled(other, { row: each, col });
   while (isChanged(origin)) {
-    const before = balanceBefore(having, { row: origin, col });
+    const further = balanceBefore(having, { row: origin, col });
     // They may read each other.
-    if (before === undefined || Math.sign(origin - before) !== step) return undefined;
-    origin = before;
+    if (further === undefined || Math.sign(origin - further) !== step) return undefined;
+    origin = further;
   }
   const [from, to] = isNew ? [origin, row] : [row, origin];
   const reader = cellAt(grid, { row: next, col });

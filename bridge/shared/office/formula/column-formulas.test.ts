@@ -10,6 +10,7 @@ test.each([
   ["a balance below the first entry", ["=A1", "=B1+A2", "=B2+A3"], 1, "=B1+A2"],
   ["a balance with the newest on top", ["=B2+A1", "=B3+A2", "=A3"], 1, "=B3+A2"],
   ["shares of a total below", ["=A1/A$5", "=A2/A$5", "=A3/A$5"], 1, "=A2/A$6"],
+  ["an amount that was calculated", ["=2*4"], 1, undefined],
   ["typed amounts", ["7", "=A2", "8"], 1, undefined],
 ])("%s goes on in a new row", (_, formulas, at, expected) => {
   const sheet = sheetOf(formulas.map((formula) => ["1", formula]));

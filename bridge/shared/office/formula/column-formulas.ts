@@ -57,8 +57,11 @@ function commonFormula(
   for (const rows of least > 1 ? [...pairs, nearest] : [nearest]) {
     const found = rows.map((at) => copies.get(at));
     const common = found.find((copy) => {
-      const count = found.filter((other) => copy && other && isSame(other, copy)).length;
-      return count >= least && found.length - count < Math.min(2, count);
+      if (!copy) return false;
+      const count = found.filter((other) => other && isSame(other, copy)).length;
+      // An amount may have been calculated once, as =2*4.
+      const isSure = count > 1 || columnsRead(formulaIn(copy), row).length > 0;
+      return isSure && count >= least && found.length - count < Math.min(2, count);
     });
     if (common) return common;
   }
