@@ -343,6 +343,7 @@ export class View implements EmbeddedView {
     if (!entry || entry.url === blankPage) return;
     // Without the cache the browser would send a form again to show its answer, also in a frame, and with it an order.
     await this.#prepareToLeave(entry.url, true);
+    this.#refuseForm(entry.url);
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
@@ -364,6 +365,18 @@ export class View implements EmbeddedView {
     const { promise: hasGone, resolve } = Promise.withResolvers<boolean>();
     this.#endLeaving = resolve;
     this.formRules.mayPost = async (url) => (await hasGone) || mayPost(url);
+  }
+
+  /** The browser asks again for an answer that it may not keep, and the page would wait for itself to go. */
+  #refuseForm(address: string): void {
+    const { mayPost } = this.formRules;
+    if (!mayPost) return;
+    const [answeredAt] = address.split("#");
+    this.formRules.mayPost = async (url) => {
+      if (url !== answeredAt) return mayPost(url);
+      this.#endLeaving(false);
+      return false;
+    };
   }
 
   /**
