@@ -478,7 +478,9 @@ async function describePress(
   const address = URL.parse(page.url());
   const dialog = page.openDialog();
   // From its app a script may also write to another site, as to a team's chat.
-  const isOutward = /https?:/i.test(asText(args.code).replaceAll(address?.origin ?? "", ""));
+  const isOutward = /(?:https?|wss?):|["'`]\/\//i.test(
+    asText(args.code).replaceAll(address?.origin ?? "", ""),
+  );
   // In it there may be a frame of another site, as for bookings.
   const isOwn = address !== null && mayTryOut(address, call) && !isOutward;
   if (isOwn && dialog) return null;

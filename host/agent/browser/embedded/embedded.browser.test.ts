@@ -699,6 +699,23 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's worker orders nothing again by going back to an answer that is not kept", async () => {
+    const { turn } = startWorkerTurn(["approved"]);
+    const headers = { "Content-Type": "text/html", "Cache-Control": "no-store" };
+    const order = `<form method="post" action="paid"><button>Order</button></form>`;
+    server.script(/GET .*basket/, () => new Response(order, { headers }));
+    const ordered = vi.fn(() => new Response("Thanks", { headers }));
+    server.script(/paid/, ordered, { times: 2 });
+    await turn.run("go_to_url", { url: site("basket") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain("paid");
+    await turn.run("go_to_url", { url: site("cookies") });
+    expect(await turn.result("go_back")).toEqual({ url: site("cookies") });
+    expect(await turn.run("read_page")).toContain("Cookies: ");
+    expect(ordered).toHaveBeenCalledOnce();
+    turn.window.destroy();
+  });
+
   test("a mission's worker changes nothing by which a script sends a form, unless the user lets it", async () => {
     const answers = [..."no no no no".split(" "), "approved"];
     const { turn, asked } = startWorkerTurn(answers);
@@ -779,10 +796,12 @@ describe("the agent's tool", () => {
       code: `fetch("${url}", { method: "POST" }).then(() => "sent")`,
     });
     expect(await turn.run("execute_js", post(preview))).toContain("sent");
-    expect(await turn.run("execute_js", post(site("chat")))).toContain("BLOCKED");
+    for (const url of [site("chat"), site("chat").replace("http:", "")])
+      expect(await turn.run("execute_js", post(url))).toContain("BLOCKED");
     await turn.run("read_page");
     expect(await turn.run("click_element", { index: 3 })).toContain("BLOCKED");
     expect(asked.splice(0)).toEqual([
+      expect.stringContaining("fetch("),
       expect.stringContaining("fetch("),
       expect.stringContaining(`"element":"button Send ${new URL(site()).host}"`),
     ]);
