@@ -202,8 +202,8 @@ export const readCommandVariables = (appPath: string): Promise<NodeJS.Dict<strin
   readReplacements(appPath, () => true);
 
 /**
- * What `.env.local` has in the place of values of the `.env` files that `counts` returns true for. What further files
- * have, such as `.env.test`, is left to whoever reads these.
+ * What `.env.local` has in the place of values of the `.env` files that `counts` returns true for. Where further files,
+ * such as `.env.test`, have a value of their own, it is left to whoever reads these.
  */
 async function readReplacements(
   appPath: string,
@@ -217,12 +217,13 @@ async function readReplacements(
   const expands = await expandsReferences(appPath);
   const entries = Object.entries(parseEnv(text)).filter(([key, value = ""]) => {
     const others = files.filter(({ values }) => key in values);
+    const replaced = others.filter(({ name }) => basename(name) === ".env");
     return (
       !ofFramework.test(key) &&
       // Each server has its own, where the pages look for it.
       key !== "PORT" &&
-      others.every(({ name }) => basename(name) === ".env") &&
-      others.some(({ name, values }) => counts(name) && values[key] !== value) &&
+      others.every(({ values }) => replaced.some((one) => one.values[key] === values[key])) &&
+      replaced.some(({ name, values }) => counts(name) && values[key] !== value) &&
       // Only the framework puts a variable in the place of its name.
       !(expands && /(?<!\\)\$/.test(value))
     );

@@ -521,6 +521,7 @@ test("a migration changes the database that the preview shows", async () => {
     ".env": "DB=customers\nTEST_DB=a\nSAME=a\n",
     ".env.local": "DB=trial\nTEST_DB=b\nSAME=a\nNEW=b\n",
     ".env.test": "TEST_DB=c\n",
+    ".env.production": "DB=customers\n",
     ".env.example": "DB=\n",
   });
   const print = shell('echo "$DB, $TEST_DB, $SAME, $NEW"');
