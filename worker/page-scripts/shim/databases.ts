@@ -3,8 +3,8 @@ import { noteSaving } from "./typed-fields.ts";
 const { open, deleteDatabase } = IDBFactory.prototype;
 const { transaction } = IDBDatabase.prototype;
 
-/** What the page's code has asked for, by the database that it got. */
-const asked = new WeakMap<IDBDatabase, { request: IDBOpenDBRequest; version: number }>();
+/** What the page's code has last asked for, by the name of the database. */
+const asked = new Map<string, { request: IDBOpenDBRequest; version: number }>();
 
 /** Lets a request that the page holds speak of another one. */
 const answerWith = (
@@ -15,12 +15,6 @@ const answerWith = (
     result: { get: () => other.result, configurable: true },
     error: { get: () => other.error, configurable: true },
     transaction: { get: () => other.transaction, configurable: true },
-  });
-
-const opened = (request: IDBOpenDBRequest) =>
-  new Promise<IDBDatabase>((resolve, reject) => {
-    request.addEventListener("success", () => resolve(request.result));
-    request.addEventListener("error", () => reject(request.error!));
   });
 
 /**
@@ -41,7 +35,9 @@ export function openNewerDatabases(): void {
     });
     request.addEventListener("success", () => {
       const database = request.result;
-      asked.set(database, { request, version: version ?? database.version });
+      // Our own reading names no version.
+      if (version !== undefined || !asked.has(name))
+        asked.set(name, { request, version: version ?? database.version });
       // What code has opened before an update replaced it would keep the new code waiting.
       database.addEventListener("versionchange", () => database.close());
     });
@@ -52,42 +48,92 @@ export function openNewerDatabases(): void {
     try {
       return transaction.call(this, stores, ...options);
     } catch (error) {
-      // The page reports its own failure.
-      if ((error as Error).name === "NotFoundError") addStores(this).catch(() => {});
+      if ((error as Error).name === "NotFoundError") fitAndLoadAnew(this.name);
       throw error;
     }
   };
+  for (const method of ["add", "put"] as const) {
+    const save = IDBObjectStore.prototype[method];
+    IDBObjectStore.prototype[method] = function (...entry) {
+      try {
+        return save.apply(this, entry);
+      } catch (error) {
+        if ((error as Error).name === "DataError") fitAndLoadAnew(this.transaction.db.name);
+        throw error;
+      }
+    };
+  }
 }
+
+let isFitting = false;
+
+function fitAndLoadAnew(name: string): void {
+  if (isFitting) return;
+  isFitting = true;
+  void fitStores(name)
+    .then((isChanged) => isChanged && location.reload())
+    // The page reports its own failure.
+    .catch(() => {})
+    .finally(() => (isFitting = false));
+}
+
+const hasFormOf = (store: IDBObjectStore, other: IDBObjectStore) =>
+  store.autoIncrement === other.autoIncrement &&
+  JSON.stringify(store.keyPath) === JSON.stringify(other.keyPath);
+
+const settled = <Result>(request: IDBRequest<Result>) =>
+  new Promise<Result>((resolve, reject) => {
+    request.addEventListener("success", () => resolve(request.result));
+    request.addEventListener("error", () => reject(request.error!));
+  });
 
 /**
  * The next code after an undo gives its database the version that the browser has from the one before, and is not
- * asked to add its own stores. So it is asked to make them in another database, and they are added as it does that.
+ * asked to add its own stores. And a store that the undone code has made anew may take no entry of the former one. So the
+ * page's code is asked to make its stores in another database. Those that the present one lacks are added as it does that,
+ * and those of another form replaced, if they are empty or the caller has kept what they hold. Returns whether some were.
  */
-async function addStores(database: IDBDatabase): Promise<void> {
-  const { request, version } = asked.get(database)!;
-  const name = `morvint-draft-of:${database.name}`;
-  const drafting = open.call(indexedDB, name, version);
+export async function fitStores(name: string, keptStore?: string): Promise<boolean> {
+  const opening = asked.get(name);
+  if (!opening) return false;
+  const { request, version } = opening;
+  const { result } = request;
+  const draftName = `morvint-draft-of:${name}`;
+  const drafting = open.call(indexedDB, draftName, version);
   drafting.addEventListener("upgradeneeded", () => {
     answerWith(request, drafting);
     const versions = { oldVersion: 0, newVersion: version };
     request.dispatchEvent(new IDBVersionChangeEvent("upgradeneeded", versions));
   });
-  const draft = await opened(drafting);
-  answerWith(request, { result: database, error: null, transaction: null });
-  const missing = Array.from(draft.objectStoreNames)
-    .filter((store) => !database.objectStoreNames.contains(store))
+  const draft = await settled(drafting);
+  answerWith(request, { result, error: null, transaction: null });
+  const wanted = Array.from(draft.objectStoreNames)
     .map((store) => transaction.call(draft, store).objectStore(store))
     .map((store) => ({ store, indexes: Array.from(store.indexNames, (one) => store.index(one)) }));
   draft.close();
-  deleteDatabase.call(indexedDB, name);
-  if (missing.length === 0) return;
-  const upgrading = open.call(indexedDB, database.name, database.version + 1);
+  deleteDatabase.call(indexedDB, draftName);
+  const database = await settled(open.call(indexedDB, name));
+  const changed: typeof wanted = [];
+  for (const one of wanted) {
+    const { name: store } = one.store;
+    if (database.objectStoreNames.contains(store)) {
+      const present = transaction.call(database, store).objectStore(store);
+      if (hasFormOf(present, one.store)) continue;
+      if (store !== keptStore && (await settled(present.count())) > 0) continue;
+    }
+    changed.push(one);
+  }
+  database.close();
+  if (changed.length === 0) return false;
+  const upgrading = open.call(indexedDB, name, database.version + 1);
   upgrading.addEventListener("upgradeneeded", () => {
-    for (const { store, indexes } of missing) {
+    for (const { store, indexes } of changed) {
+      if (upgrading.result.objectStoreNames.contains(store.name))
+        upgrading.result.deleteObjectStore(store.name);
       const added = upgrading.result.createObjectStore(store.name, store);
       for (const index of indexes) added.createIndex(index.name, index.keyPath, index);
     }
   });
-  (await opened(upgrading)).close();
-  location.reload();
+  (await settled(upgrading)).close();
+  return true;
 }

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
-import { bringBack, listCopies, startEntriesPage } from "../test-support/test-entries.ts";
-import { page, post } from "../test-support/test-page.ts";
+import {
+  bringBack,
+  isErrorTold,
+  listCopies,
+  startEntriesPage,
+} from "../test-support/test-entries.ts";
+import { page, panel, post } from "../test-support/test-page.ts";
 
 startEntriesPage();
 
@@ -123,4 +128,35 @@ test("code that an undo brings back opens the database of the newer one, and the
   expect(await open(2, "tags")).toBe("notes,photos");
   await reloaded;
   expect(await open(2, "tags")).toBe("notes,photos,tags");
+});
+
+test("photos come back after the undo of code that has made their store anew in another form", async () => {
+  const upgrade = (options: string) =>
+    `(db) => {
+      if (db.objectStoreNames.contains("photos")) db.deleteObjectStore("photos");
+      db.createObjectStore("photos", ${options});
+    }`;
+  const former = `open(1, ${upgrade("{}")})`;
+  await inGallery(`change(await ${former}).put([{ photo: new Blob(["sand"]) }], 1);
+    change(await ${former}).put(new Blob(["sea"]), 2)`);
+  await page.goto(page.url());
+  await inGallery(`await open(2, ${upgrade('{ keyPath: "id", autoIncrement: true }')})`);
+  await expect.poll(async () => (await listCopies()).length).toBe(1);
+  await bringBack("photos");
+  // The new code has no place for their keys.
+  await expect.poll(() => panel.evaluate(isErrorTold)).toBe(true);
+  await page.goto(page.url());
+  await inGallery(`await ${former}`);
+  const reloaded = page.waitForNavigation();
+  await bringBack("photos");
+  await reloaded;
+  expect(await inGallery("return read()")).toBe("sand");
+  // Nor does a store that nobody has used yet keep the former code from saving.
+  await inGallery(`await open(9, ${upgrade('{ keyPath: "id" }')})`);
+  const fitted = page.waitForNavigation();
+  const save = `change(await ${former}).put([{ photo: new Blob(["dune"]) }], 1)`;
+  await expect(inGallery(save)).rejects.toThrow("in-line keys");
+  await fitted;
+  await inGallery(save);
+  expect(await inGallery("return read()")).toBe("dune");
 });

@@ -1,3 +1,4 @@
+import { fitStores } from "./databases.ts";
 import { maxLength, openBucket } from "./kept-entries.ts";
 import { listTexts } from "./list-loss.ts";
 
@@ -206,11 +207,12 @@ export function keepStores(changedAt: () => number, isBeginning: () => boolean):
     keepAsPageBegins(storeOf(this));
     return update.call(this, value);
   };
+  const { put: putForApp } = IDBObjectStore.prototype;
   // Who names the key may have a whole list there.
   IDBObjectStore.prototype.put = function (...entry) {
     if (entry[1] === undefined) keepAsPageBegins(this);
     else keep(this);
-    return put.apply(this, entry);
+    return putForApp.apply(this, entry);
   };
 
   const { open: openForApp } = IDBFactory.prototype;
@@ -330,35 +332,48 @@ export async function listKeptStores(): Promise<{ copy: number; example: string 
   return Array.from(examples, ([copy, all]) => ({ copy, example: all.join(", ").slice(0, 150) }));
 }
 
+/** Returns whether the store has taken all. */
+function putContent(found: IDBDatabase, store: string, { keys, values }: Content) {
+  const changing = transaction.call(found, store, "readwrite");
+  const { promise: isPut, resolve } = Promise.withResolvers<boolean>();
+  changing.addEventListener("complete", () => resolve(true));
+  changing.addEventListener("abort", () => resolve(false));
+  const present = changing.objectStore(store);
+  clear.call(present);
+  try {
+    for (const [n, value] of values.entries()) {
+      // The browser would number files anew, and nothing tells any more to which entry each of them belongs.
+      if (present.keyPath !== null && value instanceof Blob)
+        throw new DOMException("It has no key.");
+      put.call(present, value, present.keyPath === null ? keys[n] : undefined);
+    }
+  } catch {
+    changing.abort();
+  }
+  return isPut;
+}
+
 /** Returns whether some came back. What stood there until now is kept in their place. */
 export async function bringStoresBack(copy: number): Promise<boolean> {
   const kept = await withCopies(async (copies) => {
     const keys = (await listKeys(copies)).filter((key) => key[0] === copy);
     const contents = await Promise.all(keys.map((key) => settled<Content>(copies.get(key))));
-    return keys.map(([, database, store], n) => ({ database, store, ...contents[n]! }));
+    return keys.map(([, database, store], n) => ({ database, store, content: contents[n]! }));
   });
   const left = nameCopy();
   let isBack = false;
-  for (const { database, store, keys, values } of kept)
-    await withDatabase(database, async (found) => {
-      if (!found.objectStoreNames.contains(store)) return;
+  for (const { database, store, content } of kept) {
+    const isThere = await withDatabase(database, async (found) => {
+      if (!found.objectStoreNames.contains(store)) return false;
       await saveCopy(left, database, store, await readStore(found, store));
-      const changing = transaction.call(found, store, "readwrite");
-      const ended = new Promise<boolean>((resolve) => {
-        changing.addEventListener("complete", () => resolve(true));
-        changing.addEventListener("abort", () => resolve(false));
-      });
-      const present = changing.objectStore(store);
-      clear.call(present);
-      try {
-        for (const [n, value] of values.entries())
-          put.call(present, value, present.keyPath === null ? keys[n] : undefined);
-      } catch {
-        changing.abort();
-      }
-      if (await ended) isBack = true;
-      else reportError(describeFailure(store));
+      return true;
     });
+    if (!isThere) continue;
+    // Code that an undo has brought back may still have the store of the undone one.
+    await fitStores(database, store).catch(() => {});
+    if (await withDatabase(database, (found) => putContent(found, store, content))) isBack = true;
+    else reportError(describeFailure(store));
+  }
   return isBack;
 }
 
