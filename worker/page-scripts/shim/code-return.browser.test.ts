@@ -347,6 +347,24 @@ test("a version at which the user only looks gets the entries in its own form, a
   expect(await page.evaluate("sessionStorage.orders")).toBeUndefined();
 });
 
+test("what the user enters during a look at a version is named after it, and can come back", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const present = await readOrders();
+  const tell = (codeReturn: { since: number; isLook: boolean; at: number }) =>
+    post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
+  const at = Date.now();
+  await tell({ since, isLook: true, at });
+  await expect.poll(readOrders).toBe(people);
+  const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+  await expect.poll(() => tell({ since: at, isLook: false, at }).then(readOrders)).toBe(present);
+  await waitForLoss("Emil");
+  await bringBack("Emil");
+  await expect.poll(readOrders).toBe(withEmil);
+});
+
 test("a restore names what was entered before it, and during a look at that version", async () => {
   const since = Date.now();
   const save = (entries: unknown) =>

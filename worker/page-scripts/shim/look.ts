@@ -1,10 +1,13 @@
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import type { Entries } from "./kept-entries.ts";
+import { changeKept, type Entries, periodOf, readStorage } from "./kept-entries.ts";
+import { describeGone } from "./list-loss.ts";
 import { loadAndGoOn } from "./typed-fields.ts";
 
 /** Goes with the frame, so no later page takes a look for the present app. */
 const mark = / look:(\d+)$/;
 const formerNames = "morvint-names-before-look";
+/** What stood there before the user first did something. */
+const seenName = "morvint-seen-in-look";
 
 /** The pages of this frame show these entries from now on, until the end of the look. */
 export function beginLook(entries: Entries, at: number): void {
@@ -19,8 +22,29 @@ function endLook(): void {
   const former = sessionStorage.getItem(formerNames);
   if (former === null) return;
   const names = JSON.parse(former) as string[];
-  for (const name of Object.keys(sessionStorage))
-    if (!names.includes(name)) sessionStorage.removeItem(name);
+  const left: Entries = {};
+  for (const name of Object.keys(sessionStorage).filter((one) => !names.includes(one))) {
+    left[name] = sessionStorage.getItem(name)!;
+    sessionStorage.removeItem(name);
+  }
+  const { [formerNames]: _, [seenName]: seen, ...entries } = left;
+  if (seen !== undefined) keepEntered(entries, Object.values(JSON.parse(seen) as Entries));
+}
+
+/** Some go on with their work there. It would be nowhere else, so they are told of it as of other entries that are gone. */
+function keepEntered(entries: Entries, before: string[]): void {
+  const lists = Object.values(entries);
+  void changeKept(async (kept, copies) => {
+    const present = readStorage();
+    const now = Object.values(present);
+    const entered = Object.entries(entries).flatMap(([key, list]) => {
+      const example = describeGone(list, { lists, now, before });
+      return example === undefined ? [] : { key, example };
+    });
+    if (entered.length === 0) return;
+    const copy = await copies.add(periodOf(kept, 0), { ...present, ...entries });
+    kept.losses.push(...entered.map((one) => ({ copy, ...one })));
+  });
 }
 
 /**
@@ -34,12 +58,22 @@ export function goOnLooking(): boolean {
     return false;
   }
   Object.defineProperty(window, "localStorage", { get: () => sessionStorage });
+  const noteSeen = ({ isTrusted }: Event) => {
+    if (!isTrusted || sessionStorage.getItem(seenName) !== null) return;
+    try {
+      sessionStorage.setItem(seenName, JSON.stringify(readStorage()));
+    } catch {
+      // There is no room for lists with photos.
+    }
+  };
+  for (const type of ["pointerdown", "keydown"])
+    window.addEventListener(type, noteSeen, { capture: true, once: true });
   onPanelMessages({
     "morvint-code-went-back"(codeReturn) {
       // A restore of this version has its time.
       if (codeReturn.isLook && `${codeReturn.at}` === at) return;
-      endLook();
-      // The next page is told, too.
+      window.name = window.name.replace(mark, "");
+      // The next page is told, too, and finds what the user has entered.
       loadAndGoOn();
     },
     "morvint-list-copies": () => postToPanel({ type: "morvint-page-has-copies", copies: [] }),
