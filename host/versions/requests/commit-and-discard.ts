@@ -53,7 +53,9 @@ export function registerCommitAndDiscard(): void {
       // A merge is committed as a whole.
       const commitHash = await stagedOnlyForCommit(path, async () => {
         await gitStageAll({ path });
-        return save();
+        // He may have committed in a terminal while he was asked what becomes of his work.
+        const isKept = isSafeguard && !(await gitHasStagedChanges({ path }));
+        return isKept ? gitResolveRef({ path }) : save();
       });
       if (hasStopped) await goOnWithRebase(path);
       return commitHash;

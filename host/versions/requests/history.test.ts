@@ -338,6 +338,16 @@ test.each(["cherry-pick other", "revert --no-edit HEAD~1", "stash pop"])(
   },
 );
 
+test("keeps work that has been committed in a terminal meanwhile as it is", async () => {
+  const app = host.addApp({ "a.txt": "one" });
+  commit(app, { "a.txt": "two" });
+  const change = { appId: app.id, message: "Kept", isSafeguard: true };
+  expect(await window.request(gitContracts.commitChanges, change)).toBe(
+    app.git("rev-parse", "HEAD"),
+  );
+  expect(app.git("log", "--format=%s")).not.toContain("Kept");
+});
+
 test("a rebase that the user has paused stays his: a commit and a discard are only that", async () => {
   const app = host.addApp({ "a.txt": "one" });
   const appId = app.id;
