@@ -33,6 +33,12 @@ export function alignLines(
   });
 }
 
+/** The share of words that two texts have in common, whatever their figures are. */
+export function likenessOfWords(a: string, b: string): number {
+  const [first, second] = [a, b].map((text) => wordsOf(text.replaceAll(/\d+/g, " ")));
+  return likeness(first!, second!);
+}
+
 type Words = ReadonlySet<string>;
 
 const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));

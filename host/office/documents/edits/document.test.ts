@@ -468,3 +468,36 @@ test("what is chosen in a form is read, and stays when the words around it chang
   const unticked = find.replace("ticked", "not ticked");
   await expect(change(file, { find, replace: unticked })).rejects.toThrow("changes nothing");
 });
+
+const rent = "Rent. The tenant pays 900 € at the beginning of each month.";
+const newRent = rent.replace("900", "950");
+
+test.each([
+  [[{ find: `${rent}\n\nTerm.`, replace: `Term.\n\n${newRent}` }], true],
+  [
+    [
+      { find: rent, replace: "" },
+      { find: "Term.", replace: `Term.\n\n${newRent}` },
+    ],
+    true,
+  ],
+  [
+    [{ find: `${rent}\n\nTerm.`, replace: "Term.\n\nPets. Dogs stay outside, and pay 900 €." }],
+    false,
+  ],
+])(
+  "a clause that is moved and changed is still the one that others refer to",
+  async (changes, isSame) => {
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+    const file = await fileOf(
+      `<w:bookmarkStart w:id="1" w:name="rent"/>${run(rent)}<w:bookmarkEnd w:id="1"/>`,
+      run("Term."),
+    );
+    const { text, written } = await change(file, ...changes);
+    expect(text.split("\n\n")).toEqual([
+      "Term.",
+      isSame ? newRent : expect.stringContaining("Pets"),
+    ]);
+    expect(partsOf(written)["word/document.xml"]!.includes('w:name="rent"')).toBe(isSame);
+  },
+);

@@ -10,6 +10,7 @@ import { changeDocumentTexts } from "./change-texts.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
+import { keepMoved } from "./keep-moved.ts";
 import { readCells, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
 
@@ -36,7 +37,7 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
   const replaced = tree.marksChanges ? [unmarkedChange] : [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     changePlace(before, change, (row) => void replaced.push(`Row that is gone: ${row}`));
-  return { tree: changes.reduce(changeOnce, tree), replaced };
+  return { tree: keepMoved(tree, changes.reduce(changeOnce, tree)), replaced };
 }
 
 /** As Markdown writes a note, and as a model reads those that the file has. */
