@@ -100,6 +100,26 @@ export function cutBehindCaret(area: HTMLElement, content: DocumentFragment): Do
   return behind;
 }
 
+/**
+ * Where a line is wrapped, one place of the text is both its end and the beginning of the next one. Ranges always tell
+ * the end, and only the browser knows where the caret stands.
+ */
+function caretBox(selection: Selection): DOMRect | undefined {
+  const { focusNode: node, focusOffset: at } = selection;
+  const range = selection.getRangeAt(0);
+  const [caret] = range.getClientRects();
+  if (!caret || !(node instanceof Text) || at === node.length) return caret;
+  const letter = document.createRange();
+  letter.setStart(node, at);
+  letter.setEnd(node, at + 1);
+  const [next] = letter.getClientRects();
+  if (!next || next.top < caret.bottom) return caret;
+  selection.modify("move", "backward", "lineboundary");
+  if (selection.focusNode === node && selection.focusOffset === at) return next;
+  selection.modify("move", "forward", "lineboundary");
+  return caret;
+}
+
 const lineSteps: Partial<Record<string, 1 | -1>> = { ArrowUp: -1, ArrowDown: 1 };
 
 /** The browser keeps the caret in its area. With the arrow keys it goes on to the next one, as in any text. */
@@ -109,7 +129,7 @@ export function leaveWithArrow(event: KeyboardEvent): void {
   const area = event.target instanceof Element && event.target.closest<HTMLElement>("[data-area]");
   if (!step || !area || !selection?.isCollapsed || event.shiftKey || event.isComposing) return;
   const box = area.getBoundingClientRect();
-  const caret = selection.getRangeAt(0).getClientRects()[0] ?? box;
+  const caret = caretBox(selection) ?? box;
   const isLastLine = (step > 0 ? box.bottom - caret.bottom : caret.top - box.top) < caret.height;
   if (!isLastLine) return;
 

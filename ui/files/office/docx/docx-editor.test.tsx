@@ -741,3 +741,20 @@ test("clauses have the numbers that the saved file will show", () => {
   expect(numbersOf(withLevel(6, 1)).at(-1)).toBe("§ 3");
   expect(numbersOf(withLevel(4, 0)).slice(2)).toEqual(["1.3", "1.4"]);
 });
+
+test("an arrow key leaves a paragraph only from its first line, and its second one may begin where that ends", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  const long = "The tenant pays at the beginning of each month. ".repeat(4).trim();
+  const data = documentOf({ paragraph: { text: "Rent" } }, { paragraph: { text: long } });
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  await renderWithToasts(() => <DocxEditor appId={31} filePath="lines.docx" />);
+  const texts = () =>
+    [...document.querySelectorAll<HTMLElement>("[data-area]")].map((area) => area.innerText.trim());
+  await page.getByText(long).click();
+  await userEvent.keyboard("{Control>}{End}{/Control}{Home}{ArrowUp}{Home}1. ");
+  await expect.poll(texts).toEqual(["Rent", `1. ${long}`]);
+  await userEvent.keyboard("{End}{ArrowUp}{End}:");
+  await expect.poll(texts).toEqual(["Rent:", `1. ${long}`]);
+});
