@@ -1,6 +1,15 @@
 import { spawn } from "node:child_process";
+import { closeSync, mkdtempSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { askSystem, describeProcesses, readProcessList } from "./describe-processes.ts";
+import {
+  askForDeletedFiles,
+  askSystem,
+  describeProcesses,
+  listDeletedFiles,
+  readProcessList,
+} from "./describe-processes.ts";
 
 test("every way to ask tells with what a process was started, where and when", async () => {
   const child = spawn("sleep", ["60"], { cwd: "/" });
@@ -10,6 +19,20 @@ test("every way to ask tells with what a process was started, where and when", a
     expect([found?.args, found?.folder, others]).toEqual([["sleep", "60"], "/", []]);
     expect(Math.abs(found!.startedAt - Date.now())).toBeLessThan(30_000);
   }
+});
+
+test("a file that was replaced while a process has it open is listed, by every way to ask", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "open-files-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [kept, replaced] = ["kept.db", "replaced.db"].map((name) => join(folder, name));
+  const files = [kept!, replaced!].map((path) => openSync(path, "w"));
+  const child = spawn("sleep", ["60"], { stdio: ["ignore", ...files] });
+  onTestFinished(() => void child.kill());
+  files.forEach((file) => closeSync(file));
+  writeFileSync(`${replaced}.new`, "");
+  renameSync(`${replaced}.new`, replaced!);
+  for (const ask of [askForDeletedFiles, listDeletedFiles])
+    expect(await ask([child.pid!])).toEqual([replaced]);
 });
 
 test("a process that has begun in the same moment is new, and not millions of years old", () => {

@@ -1,4 +1,4 @@
-import { readFileSync, readlinkSync } from "node:fs";
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { uptime } from "node:os";
 import { runProgram } from "./run-program.ts";
 import { powerShellProgram, powerShellScript } from "./windows-programs.ts";
@@ -35,6 +35,40 @@ function readProcess(pid: number): ProcessDescription[] {
   } catch {
     return [];
   }
+}
+
+/** What these processes still have open although its folder holds it no more, or another file in its place. */
+export async function listDeletedFiles(pids: readonly number[]): Promise<string[]> {
+  if (process.platform === "linux") return pids.flatMap(readDeletedFiles);
+  // Windows replaces no file that is open.
+  return process.platform === "win32" || pids.length === 0 ? [] : askForDeletedFiles(pids);
+}
+
+const deletedMark = / \(deleted\)$/;
+
+function readDeletedFiles(pid: number): string[] {
+  const folder = `/proc/${pid}/fd`;
+  try {
+    return readdirSync(folder).flatMap((name) => {
+      try {
+        const path = readlinkSync(`${folder}/${name}`);
+        return deletedMark.test(path) ? path.replace(deletedMark, "") : [];
+      } catch {
+        return [];
+      }
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** As on macOS. */
+export async function askForDeletedFiles(pids: readonly number[]): Promise<string[]> {
+  const args = ["-a", "+L1", "-Fn", "-p", pids.join(",")];
+  const found = await runProgram("lsof", args, { timeoutMs: 10_000 }).catch(() => null);
+  return Array.from(found?.output.matchAll(/^n(.+)$/gm) ?? [], ([, path = ""]) =>
+    path.replace(deletedMark, ""),
+  );
 }
 
 /** As on macOS. */

@@ -4,10 +4,11 @@ import { isDeepStrictEqual } from "node:util";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
 import { readServerVariables } from "#host/apps/env-file.ts";
+import { isStoredByServer } from "#host/apps/files/server-store.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { describeProcesses } from "#host/base/describe-processes.ts";
+import { describeProcesses, listDeletedFiles } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readInstalledVersions } from "../pnpm/installed-packages.ts";
@@ -76,6 +77,7 @@ export function restartIfStale(appId: number): void {
             // A folder of files has got a server since, or has lost it by an undo.
             (run.server && !isDeepStrictEqual(run.server, await findServer(path))) ||
             (await runsOldPackages(run, path)) ||
+            (await usesReplacedStore(run, realpathSync(path))) ||
             runsOldCode(run, realpathSync(path), replaced),
         ))
       : hasFailed(appRunController.getRunState(appId));
@@ -95,6 +97,16 @@ async function runsOldPackages(run: LocalRun, folder: string): Promise<boolean> 
   if (!former) return false;
   const installed = await readInstalledVersions(folder);
   return [...former].some(([name, version]) => (installed.get(name) ?? version) !== version);
+}
+
+/**
+ * Where a version or an undo has put another database in the place of the one that the server has open, everything
+ * that is entered from then on would be gone with the server.
+ */
+async function usesReplacedStore(run: LocalRun, folder: string): Promise<boolean> {
+  if (run.mode === "docker") return false;
+  const files = await listDeletedFiles(await listProcessTree(run.process));
+  return files.some((file) => isWithin(folder, file) && isStoredByServer(file));
 }
 
 async function runsOldCode(
