@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { folderPages } from "./folder-pages.ts";
 
 /** What starts an app's server: a script of its package.json, one of its programs, or we do. */
 export type Server =
@@ -52,18 +53,19 @@ export async function findServer(appPath: string): Promise<Server> {
   // Otherwise, Expo answers a browser with what only phones understand.
   if ("expo" in packages && manifest.scripts.web) return { script: "web" };
   if (manifest.scripts.start) return { script: "start" };
-  const hasPage = existsSync(join(appPath, "index.html"));
-  const known = Object.entries({ ...programs, ...(hasPage && programsForPage) });
+  const ownPage = folderPages.find((name) => existsSync(join(appPath, name)));
+  const isForProgram = ownPage === "index.html";
+  const known = Object.entries({ ...programs, ...(isForProgram && programsForPage) });
   const [, program] = known.find(([name]) => name in packages) ?? [];
   if (program) return { program };
   // VitePress, whose starter names it so, does not know by itself in which folder the pages are.
   if (manifest.scripts["docs:dev"]) return { script: "docs:dev" };
   // Otherwise it shows what was built before, or belongs to a host: the page itself is newer, and always there.
-  const fillsPage = !hasPage || bundlers.test(String(manifest.scripts.serve));
+  const fillsPage = !ownPage || bundlers.test(String(manifest.scripts.serve));
   if (manifest.scripts.serve && fillsPage) return { script: "serve" };
   // Without anything to start, the missing script is named in the log.
-  if (!hasPage) return { script: "dev" };
-  const page = await readProjectText(appPath, "index.html").catch(() => null);
+  if (!ownPage) return { script: "dev" };
+  const page = await readProjectText(appPath, ownPage).catch(() => null);
   const shown = page?.replaceAll(/<!--.*?-->/gs, "") ?? "";
   return sourceScript.test(shown) ? { script: "dev" } : { files: true };
 }

@@ -124,6 +124,7 @@ test.each<[string, Record<string, string>, object]>([
     {},
   ],
   ["only pages", { "index.html": "<head></head>Hello" }, {}],
+  ["only pages of an old site", { "index.htm": "<head></head>Hello" }, {}],
   [
     "commands that change the folder",
     { "apps/x/server.cjs": smallServer("Hello from x") },

@@ -12,6 +12,7 @@ import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
 import { locateEntry, readProjectFile } from "#host/base/project-folder.ts";
 import { createUserServer } from "#host/base/user-server.ts";
 import { serveFile } from "#host/desktop/server/serve-file.ts";
+import { folderPages } from "./folder-pages.ts";
 import { pagesChangedLine } from "./pages-changed.ts";
 
 const address = "127.0.0.1";
@@ -98,12 +99,14 @@ async function findAnswer({ url = "/", headers }: IncomingMessage): Promise<Resp
   const { pathname, search } = new URL(url, `http://${address}`);
   const path = decodeURIComponent(pathname).slice(1);
   const isFolder = path === "" || path.endsWith("/");
-  for (const place of isFolder ? [`${path}index.html`] : [path, `${path}.html`]) {
+  const places = isFolder ? folderPages.map((name) => path + name) : [path, `${path}.html`];
+  for (const place of places) {
     const file = await findFile(place, headers.range);
     if (file) return file;
   }
   // The links of a folder's page start from the folder, so its address has to end with a slash.
-  const isPage = !isFolder && existsSync(join(process.cwd(), path, "index.html"));
+  const isPage =
+    !isFolder && folderPages.some((name) => existsSync(join(process.cwd(), path, name)));
   const Location = `${pathname}/${search}`;
   return isPage ? new Response(null, { status: 302, headers: { Location } }) : notFound;
 }
