@@ -40,6 +40,8 @@ const servedFolder = /(^|\/)(public|src|static)\//;
 export interface CopySource {
   realPath: string;
   content: Buffer;
+  /** As a script is, or a hook of git. */
+  isExecutable: boolean;
 }
 
 /**
@@ -113,7 +115,12 @@ export async function copyIntoApp(
   assertKeepsKind(nameOfSource(name), relativePath);
   const isServed = servedFolder.test(relativePath);
   const content = isServed ? withoutUnseenParts(source.content) : source.content;
-  await writeProjectFile(appPath, relativePath, content);
+  await writeProjectFile(
+    appPath,
+    relativePath,
+    content,
+    source.isExecutable ? { mode: 0o777 } : {},
+  );
   logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
   return relativePath;
 }
@@ -139,7 +146,8 @@ export async function readCopySource(appPath: string, from: string): Promise<Cop
   });
   try {
     const content = await readOpenedFile(source, from, { maxBytes: largeFileLimit });
-    return { realPath: source.realPath, content };
+    const isExecutable = ((await source.handle.stat()).mode & 0o100) !== 0;
+    return { realPath: source.realPath, content, isExecutable };
   } finally {
     await source.handle.close();
   }

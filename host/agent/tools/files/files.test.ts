@@ -420,13 +420,15 @@ test("a model hears at which address a picture is", async () => {
   expect(result).toContain("from /img/lake.png.");
 });
 
-test("write_file keeps the form and the rights of the file that it replaces", async () => {
+test("write_file keeps the form and the rights of a file, and its copy gets them", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
   chmodSync(join(app.folder, "run.cmd"), 0o755);
   await call("read_file", { file_path: "run.cmd" });
   await call("write_file", { file_path: "run.cmd", content: "three\nfour" });
   expect(read("run.cmd")).toBe("three\r\nfour\r\n");
-  expect(statSync(join(app.folder, "run.cmd")).mode & 0o777).toBe(0o755);
+  await call("copy_file", { from: "run.cmd", to: "stop.cmd" });
+  for (const name of ["run.cmd", "stop.cmd"])
+    expect(statSync(join(app.folder, name)).mode & 0o777).toBe(0o755);
 });
 
 test("write_file takes a text out of the code block, or the escaping, around it", async () => {
