@@ -6,3 +6,8 @@ test("the Vietnamese word for a sum also begins the names of people and countrie
   expect(labels.map(isTotalLabel)).toEqual([true, true, true, false]);
   expect(beginsWithTotal("Cộng hòa Séc")).toBe(false);
 });
+
+test("Serbs and Croats have several words for a sum", () => {
+  const labels = ["Svega:", "Međuzbir", "ЗБИР", "Sveukupno", "Zbirka"];
+  expect(labels.map(isTotalLabel)).toEqual([true, true, true, true, false]);
+});

@@ -62,7 +62,7 @@ import {
 } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { followCopied, moveCells, type TakenCells } from "./move-cells.ts";
-import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
+import { findTableRows, orderOfRows, readElsewhere, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
 /** The looks stay, as in other spreadsheet programs: an invoice is emptied to be filled again. */
@@ -295,7 +295,8 @@ export function replaceAll(session: Session, find: string, replacement: string):
 }
 
 export function sortByColumn(session: Session, col: number, direction: 1 | -1): void {
-  const rows = findTableRows(session.grid, { row: session.position.row, col });
+  const elsewhere = readElsewhere(session.workbook, session.sheet);
+  const rows = findTableRows(session.grid, { row: session.position.row, col }, elsewhere);
   const order = orderOfRows(session.values, rows, col, direction);
   if (order.every((row, index) => row === index)) return;
   const grid = sortRows(session.grid, rows, order);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { sheetOf, textsOf } from "#bridge/shared/office/test-support/sheets.ts";
-import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
+import { findTableRows, orderOfRows, readElsewhere, sortRows } from "./sort.ts";
 
 test("a sort leaves titles, totals and other tables where they are", () => {
   const sheet = sheetOf([
@@ -127,6 +127,26 @@ test("the name of a group, which its total leaves out, stays above its entries",
     ["Total", "=SUM(B3:B4)"],
   ]);
   expect(findTableRows(sheet.grid, { row: 2, col: 0 })).toMatchObject({ from: 2, to: 3 });
+});
+
+const ponton = [["Berth", "Fee"], ["Ponton A"], ["b", "5"], ["a", "7"]];
+
+test.each([
+  ["with a free row in it", [...ponton, [""], ["Total", "=SUM(B3:B5)"]], 2, 3],
+  ["above the list", [["Total", "=SUM(B5:B6)"], [""], ...ponton], 4, 5],
+  ["on another sheet", ponton, 2, 3],
+  [
+    "of each group",
+    [...ponton, ["Ponton A costs", "=SUM(B3:B4)"], ["Ponton B"], ["d", "3"], ["c", "4"]],
+    2,
+    3,
+  ],
+  ["less a deposit", [...ponton, ["Deposit", "2"], ["To pay", "=SUM(B3:B4)-B5"]], 2, 3],
+])("a sort leaves the entries of a total %s in its range", (_, texts, from, to) => {
+  const sheet = sheetOf(texts);
+  const summary = sheetOf([["Fees", "=SUM(Sheet1!B3:B4)"]], "Summary");
+  const elsewhere = texts === ponton ? readElsewhere([sheet, summary], sheet) : [];
+  expect(findTableRows(sheet.grid, { row: from, col: 0 }, elsewhere)).toMatchObject({ from, to });
 });
 
 test("a sum that names each cell ends the list, whatever its label", () => {

@@ -14,14 +14,18 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
 import { isClosingRow, isOpeningRow, keepBalances } from "#bridge/shared/office/formula/chains.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
   cellAt,
+  formulaIn,
   type Grid,
   placeCells,
   type SheetCell,
+  type SheetModel,
+  type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { isTotalLabel } from "#bridge/shared/office/total-label.ts";
@@ -37,8 +41,8 @@ interface TableRows {
 const isFilled = (cell: SheetCell) => cell.text !== "";
 const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
 
-/** A row that sums up the rows above it. */
-function isTotal(grid: Grid, row: number, firstRow: number): boolean {
+/** A row that sums up the rows above it, from the first entry on: above that may stand the name of a group. */
+function isTotal(grid: Grid, row: number, firstRow: number, firstEntry: number): boolean {
   const cells = grid[row] ?? [];
   // The second entry of a running balance reads the first one, and no more of the list.
   const readsAbove = (cell: SheetCell) => {
@@ -50,10 +54,8 @@ function isTotal(grid: Grid, row: number, firstRow: number): boolean {
         range.maxRow >= firstRow &&
         range.minCol === range.maxCol,
     );
-    return (
-      above.some(({ range }) => range.minRow <= firstRow) &&
-      above.some(({ range }) => range.maxRow > firstRow)
-    );
+    const first = Math.min(...above.map(({ range }) => Math.max(range.minRow, firstRow)));
+    return first <= firstEntry && above.some(({ range }) => range.maxRow > first);
   };
   return isTotalLabel(cells.find(isFilled)?.text ?? "") || cells.some(readsAbove);
 }
@@ -101,28 +103,63 @@ function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined
   return largest;
 }
 
-/** Where the list begins that the next row adds up. */
-function firstOfTotal(grid: Grid, last: number): number {
-  const total = grid.slice(last + 1).find((cells) => filledCells(cells) > 0) ?? [];
-  const lists = total.flatMap((cell) => (isFormula(cell) ? findInputs(cell.text).references : []));
-  const firsts = lists.flatMap(({ sheet, range }) =>
-    sheet === null && range.maxRow === last ? range.minRow : [],
-  );
-  return firsts.length > 0 ? Math.min(...firsts) : 0;
+/** What formulas of other sheets read of this one. */
+export const readElsewhere = (workbook: Workbook, { id, name }: SheetModel): CellRange[] =>
+  workbook
+    .filter((other) => other.id !== id)
+    .flatMap(({ grid }) => grid.flatMap(formulasOfRow))
+    .flatMap(({ references }) => references)
+    .flatMap(({ sheet, range }) => (sheet?.toLowerCase() === name.toLowerCase() ? range : []));
+
+/**
+ * A total goes on to read the same rows, so what it leaves out must not change places with what it adds up: the name of a
+ * group above the first entry, or a deposit below the last one, as in =SUM(B2:B5)-B6.
+ */
+function keepTotals(
+  grid: Grid,
+  { from, to, cols }: TableRows,
+  firstEntry: number,
+  elsewhere: readonly CellRange[],
+): TableRows {
+  const isOwn = ({ minCol, maxCol }: CellRange) => minCol <= cols[1] && maxCol >= cols[0];
+  const formulas = (cells: Grid[number]) =>
+    formulasOfRow(cells).map(({ col, references }) => {
+      const own = references.flatMap(({ sheet, range }) => (sheet === null ? range : []));
+      return { ranges: own.filter(isOwn), subtracts: formulaIn(cells[col]!).includes("-") };
+    });
+  const total = grid.slice(to + 1).find((cells) => filledCells(cells) > 0) ?? [];
+  const ends = formulas(total).flatMap(({ ranges, subtracts }) => {
+    const list = ranges.find(({ minRow, maxRow }) => minRow <= firstEntry && maxRow > firstEntry);
+    const end = list?.maxRow ?? to;
+    const hasMore = ranges.some(({ minRow, maxRow }) => minRow > end && maxRow <= to);
+    return subtracts && hasMore ? end : [];
+  });
+  const last = Math.min(to, ...ends);
+
+  const others = [...grid.slice(0, from), ...grid.slice(to + 1)].flatMap(formulas);
+  const first = [...others.flatMap(({ ranges }) => ranges), ...elsewhere.filter(isOwn)]
+    .filter(({ minRow, maxRow }) => minRow > from && minRow < maxRow && maxRow >= last)
+    .reduce((least, { minRow }) => Math.min(least, minRow), last + 1);
+  const hasNames = first <= firstEntry && firstEntry <= last;
+  return { from: hasNames ? first : from, to: last, cols };
 }
 
 /** The rows to sort of a list, without its title, header, totals, and opening and closing balances. */
-function rowsOfList(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): TableRows {
+function rowsOfList(
+  grid: Grid,
+  { minRow, maxRow, minCol, maxCol }: CellRange,
+  elsewhere: readonly CellRange[] = [],
+): TableRows {
   const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
   const header = minRow + findHeader(own.slice(minRow, maxRow + 1));
-  let from = isEntry(own, header) ? header : header + 1;
-  let to = from - 1;
-  const isEnd = (row: number) => isTotal(own, row, from) || isClosingRow(grid, row);
-  while (to < maxRow && !(to >= from && isEnd(to + 1))) to++;
-  const isLabel = (cells: readonly SheetCell[]) => filledCells(cells) === 1 && holdsTexts(cells);
-  // Below the header may stand the name of a group, which its total leaves out.
-  const first = firstOfTotal(grid, to);
-  if (first > from && own.slice(from, first).every(isLabel)) from = first;
+  const top = isEntry(own, header) ? header : header + 1;
+  let firstEntry = top;
+  while (firstEntry <= maxRow && holdsTexts(own[firstEntry] ?? [])) firstEntry++;
+  let end = top - 1;
+  const isEnd = (row: number) => isTotal(own, row, top, firstEntry) || isClosingRow(grid, row);
+  while (end < maxRow && !(end >= top && isEnd(end + 1))) end++;
+  const rows = { from: top, to: end, cols: [minCol, maxCol] } as const;
+  let { from, to } = keepTotals(grid, rows, firstEntry, elsewhere);
   if (isOpeningRow(grid, from, 1)) from++;
   if (isOpeningRow(grid, to, -1)) to--;
   return { from, to, cols: [minCol, maxCol] };
@@ -164,10 +201,14 @@ function acrossEmptyColumns(grid: Grid, list: CellRange): CellRange {
 }
 
 /** The rows to sort of the list around a cell. */
-export function findTableRows(grid: Grid, at: CellPosition): TableRows {
+export function findTableRows(
+  grid: Grid,
+  at: CellPosition,
+  elsewhere?: readonly CellRange[],
+): TableRows {
   const list = findList(grid, at);
   if (!list) return { from: 0, to: -1, cols: [0, -1] };
-  return rowsOfList(grid, acrossEmptyColumns(grid, list));
+  return rowsOfList(grid, acrossEmptyColumns(grid, list), elsewhere);
 }
 
 /** Empty cells come last, whatever the direction. */
