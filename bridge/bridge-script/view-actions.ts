@@ -48,7 +48,7 @@ function requireDropdown(index: number): HTMLSelectElement {
 const field =
   "select, summary:not([onclick]), textarea, input:not([type=submit i], [type=image i], [type=button i], [type=reset i], [role=switch], [readonly])";
 
-const changedByClick = "[type=checkbox i], [type=radio i], [type=range i], select[multiple]";
+const changedByClick = "[type=checkbox i], [type=radio i], [type=range i]";
 
 /** Where the focus is, arrow keys choose something else in one of these. */
 const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [role=slider]";
@@ -286,7 +286,7 @@ const actions: PageActions = {
     const element = requireElement(index);
     if (element.matches(":disabled")) fail(`Element ${index} is disabled.`);
     // A dropdown's list would open in the user's window, where the agent sees nothing of it.
-    if (element.matches("select:not([multiple])"))
+    if (element.matches("select"))
       fail(`Element ${index} is a dropdown. Choose with select_dropdown_option.`);
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
     // A link may run over several lines, with nothing of it in their middle.
@@ -336,9 +336,11 @@ const actions: PageActions = {
   clickField(index) {
     const element = requireElement(index);
     element.focus();
-    if (!takesText(element)) element.click();
+    const isText = takesText(element);
+    if (!isText) element.click();
     // As after a click beside the text: what is typed next goes on from there.
     else element.ownerDocument.getSelection()?.modify("move", "forward", "documentboundary");
+    return isText;
   },
   input(index, text) {
     const element = requireElement(index);
@@ -374,7 +376,8 @@ const actions: PageActions = {
     const option =
       [...select.options].find(({ text, value }) => text === wanted || value === wanted) ??
       fail("Dropdown option was not found.");
-    select.selectedIndex = option.index;
+    // Where several can be chosen, the others stay.
+    option.selected = true;
     announceChange(select);
     return { selected: option.text, value: option.value };
   },

@@ -122,7 +122,8 @@ export interface PageActions {
     | { opens: string }
     | { fillsIn: true }
     | null;
-  clickField(index: number): void;
+  /** Returns whether it is a text, which has only got the focus. */
+  clickField(index: number): boolean;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;
   scrollByPage(index: number | null, direction: number): void;

@@ -161,7 +161,8 @@ export interface PageRequest {
 
 export type MayRequest = (request: PageRequest) => Promise<boolean>;
 
-export type MayPost = (url: string) => Promise<boolean>;
+/** For a form on its way. Of a large one `postData` is left out. */
+export type MayPost = (form: { url: string; postData?: string }) => Promise<boolean>;
 
 /** An alert, confirm, prompt or "Leave this page?" of a view's page, which waits for its answer. */
 export interface PageDialog {

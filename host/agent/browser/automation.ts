@@ -8,7 +8,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { Gesture } from "#bridge/shared/embedded-view.ts";
-import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
+import type { EmbeddedView, MayPost, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
@@ -506,21 +506,22 @@ async function askBeforeForms(
   { name, args, call }: OwnOperation,
   ask: Caller["beforeSubmission"],
 ): Promise<() => Promise<unknown> | undefined> {
-  // By where each form goes: a yes to one is none to the next.
+  // By where each form goes with what: a yes to one is none to the next.
   const answers = new Map<string, Promise<void>>();
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   const any = { isOwn: false, gesture: "press", mayFill: false } as const;
   // Now: a page that is about to go answers nothing more. Nor does one that shows a dialog.
   const isHere = ask && !leavesPage.has(name) && !page.openDialog();
   const changed = isHere && (await page.act("describePress", index, any));
-  const mayPost = async (sendsTo: string) => {
+  const mayPost: MayPost = async ({ url: sendsTo, postData }) => {
     // The model may try out its own app. By a form of another site, that app sends letters, too.
     if (mayTryOut(new URL(sendsTo), call)) return true;
+    const form = `${sendsTo} ${postData}`;
     const answer =
-      answers.get(sendsTo) ??
+      answers.get(form) ??
       ask?.({ operation: name, ...args, ...changed, sendsTo }) ??
       Promise.resolve();
-    answers.set(sendsTo, answer);
+    answers.set(form, answer);
     return answer.then(
       () => true,
       () => false,

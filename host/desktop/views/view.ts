@@ -55,6 +55,8 @@ export class View implements EmbeddedView {
   readonly #end = new AbortController();
   readonly formRules: FormRules;
   #judgesForms = false;
+  /** In place of the common rule, for the page that is left and the one that comes. Other windows stay as they are. */
+  #mayPostAsLeft: MayPost | null = null;
   /** To be called with whether the page that was to be left has gone. */
   #endLeaving: (hasGone: boolean) => void = () => {};
   /** Those with a process of their own, by their ids. */
@@ -101,7 +103,7 @@ export class View implements EmbeddedView {
     showPageDialogs(session, dialogs, window, this.#end.signal);
     await Promise.all([
       // First of all: what the page begins with may be the answer to a form.
-      this.judgeForms(this.formRules.mayPost),
+      this.formRules.mayPost && this.#holdAllForms(),
       this.#prepareFrame(session),
       followFrames(
         this.#target.browser,
@@ -216,6 +218,7 @@ export class View implements EmbeddedView {
   }
 
   async #holdAllForms(): Promise<void> {
+    this.#mayPostAsLeft = null;
     // It stays on: to end it would let go of a form that waits.
     if (this.#judgesForms) return;
     this.#judgesForms = true;
@@ -229,9 +232,9 @@ export class View implements EmbeddedView {
 
   /** What is sent into a frame of another site passes only that frame's session. */
   async #holdForms(frame: ProtocolSession): Promise<void> {
-    frame.on("Fetch.requestPaused", ({ requestId, request: { method, url } }) => {
-      const isFree = method === "GET" || !this.formRules.mayPost;
-      Promise.resolve(isFree || this.formRules.mayPost?.(url))
+    frame.on("Fetch.requestPaused", ({ requestId, request }) => {
+      const mayPost = this.formRules.mayPost && (this.#mayPostAsLeft ?? this.formRules.mayPost);
+      Promise.resolve(request.method === "GET" || !mayPost || mayPost(request))
         .then((isAllowed) =>
           isAllowed
             ? frame.send("Fetch.continueRequest", { requestId })
@@ -364,16 +367,16 @@ export class View implements EmbeddedView {
     if (!mayPost) return;
     const { promise: hasGone, resolve } = Promise.withResolvers<boolean>();
     this.#endLeaving = resolve;
-    this.formRules.mayPost = async (url) => (await hasGone) || mayPost(url);
+    this.#mayPostAsLeft = async (form) => (await hasGone) || mayPost(form);
   }
 
   /** The browser asks again for an answer that it may not keep, and the page would wait for itself to go. */
   #refuseForm(address: string): void {
-    const { mayPost } = this.formRules;
+    const mayPost = this.#mayPostAsLeft;
     if (!mayPost) return;
     const [answeredAt] = address.split("#");
-    this.formRules.mayPost = async (url) => {
-      if (url !== answeredAt) return mayPost(url);
+    this.#mayPostAsLeft = async (form) => {
+      if (form.url !== answeredAt) return mayPost(form);
       this.#endLeaving(false);
       return false;
     };

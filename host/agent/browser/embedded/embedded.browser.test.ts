@@ -297,7 +297,7 @@ describe("the agent's tool", () => {
       <form action="search"><input name="q"></form>
       <label>Terms <input type="checkbox"></label>
       <label>Seats <input value="2"></label>
-      <label>Row <select><option>A</option><option selected>B</option></select></label>
+      <label>Row <select multiple><option>A</option><option selected>B</option></select></label>
       <p contenteditable>Notes</p>
       <button onclick="document.title = prompt('Name?')"><svg width="9" height="9"><title>Ask</title></svg></button>
       <a href="price.zip" download>Prices</a>
@@ -328,6 +328,8 @@ describe("the agent's tool", () => {
     );
     const click = (index: number) => run("click", { index });
     expect(await click(4)).toContain("Choose with select_dropdown_option.");
+    await run("select_dropdown_option", { index: 4, option: "A" });
+    expect(await run("read_page")).toContain("[4] select Row: A, B");
     for (const index of [0, 2, 4, 6])
       expect(await run("input", { index, text: "x" })).toContain("takes no text.");
     expect(JSON.parse(await click(0))).toMatchObject({ url: site("cookies"), clicked: true });
@@ -675,10 +677,10 @@ describe("the agent's tool", () => {
     const serve = (path: RegExp, html: string, type = "text/html") =>
       server.script(path, () => new Response(html, { headers: { "Content-Type": type } }));
     const sent = vi.fn(() => new Response("Sent"));
-    server.script(/POST .*(draft|order)/, sent, { times: 2 });
+    server.script(/POST .*order/, sent, { times: 2 });
     const forms = ["draft", "order"].map(
       (name) =>
-        `<iframe name="${name}"></iframe><form method="post" action="${name}" target="${name}"></form>`,
+        `<iframe name="${name}"></iframe><form method="post" action="order" target="${name}"><input type="hidden" name="${name}"></form>`,
     );
     const change = "for (const form of [...document.forms].slice(1)) form.submit()";
     serve(
@@ -713,6 +715,31 @@ describe("the agent's tool", () => {
     expect(await turn.result("go_back")).toEqual({ url: site("cookies") });
     expect(await turn.run("read_page")).toContain("Cookies: ");
     expect(ordered).toHaveBeenCalledOnce();
+    turn.window.destroy();
+  });
+
+  test("a mission's worker leaves a page in the bank's window, and the shop orders nothing unasked", async () => {
+    const { turn, asked } = startWorkerTurn(["approved"]);
+    const pages = {
+      basket: `<button onclick="window.open('bank', 'bank')">Pay</button><form method="post" action="paid"></form>
+        <script>onmessage = () => document.forms[0].submit()</script>`,
+      bank: `<a href="left">Cancel</a>`,
+      left: `<script>opener.postMessage("left")</script>`,
+    };
+    for (const [name, html] of Object.entries(pages))
+      server.script(
+        new RegExp(`GET .*${name}`),
+        () => new Response(html, { headers: { "Content-Type": "text/html" } }),
+      );
+    const paid = vi.fn(() => new Response("Thanks"));
+    server.script(/paid/, paid);
+    await turn.run("go_to_url", { url: site("basket") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain("bank");
+    await turn.run("read_page");
+    await turn.run("click_element", { index: 0 });
+    await expect.poll(() => asked.length + paid.mock.calls.length).toBe(2);
+    expect(paid).not.toHaveBeenCalled();
     turn.window.destroy();
   });
 

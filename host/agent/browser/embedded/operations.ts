@@ -26,6 +26,9 @@ const optionalIndex = ({ index }: OperationArgs) => (index === undefined ? null 
 const numberOr = (value: unknown, fallback: number) =>
   Number.isNaN(Number(value)) ? fallback : Number(value);
 
+const onlyFocus =
+  "This gave the field the focus, and no more. If a list or a calendar should have opened, write what you would choose there.";
+
 /** Adds the page's address, as it is after the operation, to its result. */
 const withUrl =
   (operation: Operation<object | void>): Operation =>
@@ -139,8 +142,11 @@ export const embeddedOperations = {
   browser_click_field: withUrl(async (view, args, current) => {
     const index = Number(args.index);
     await view.act("locate", index);
-    const effects = await effectsOf(view, current, () => view.act("clickField", index));
-    return { clicked: true, index, ...effects };
+    let note = {};
+    const effects = await effectsOf(view, current, async () => {
+      if (await view.act("clickField", index)) note = { note: onlyFocus };
+    });
+    return { clicked: true, index, ...note, ...effects };
   }),
   browser_input: withUrl(async (view, args, current) => {
     const index = Number(args.index);
