@@ -19,6 +19,7 @@ test.each(["with git", "without git"])("shows sources and hides secrets %s", asy
     "config/.env.json": "secret",
     "src/components/ui/button.tsx": "button",
     "src/Main.TS": "main",
+    "views/index.ejs": "page",
     "logo.png": "x",
     "limit.txt": "x".repeat(1_024_000),
     "large.txt": "x".repeat(1_024_001),
@@ -36,6 +37,7 @@ test.each(["with git", "without git"])("shows sources and hides secrets %s", asy
     "logo.png": omitted,
     "src/components/ui/button.tsx": "button",
     "src/Main.TS": "main",
+    "views/index.ejs": "page",
   });
   expect(formattedOutput).toMatch(
     /path="src\/Main.TS">\nmain\n.*These files exist too.*src\/components\/ui\/: button.tsx\n/s,

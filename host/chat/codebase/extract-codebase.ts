@@ -19,6 +19,8 @@ const textExtensions = new Set(
   [
     "ts tsx js jsx mjs cjs mts cts css html md astro vue svelte scss sass less",
     "glsl wgsl vert frag vs fs comp",
+    // The pages of older sites, and of servers that fill them in.
+    "htm ejs hbs handlebars mustache njk liquid pug twig mdx",
     "json yml yaml xml plist entitlements kt java gradle swift py php",
   ].flatMap((group) => group.split(" ").map((extension) => `.${extension}`)),
 );
