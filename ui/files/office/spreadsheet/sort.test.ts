@@ -149,6 +149,17 @@ test.each([
   expect(findTableRows(sheet.grid, { row: from, col: 0 }, elsewhere)).toMatchObject({ from, to });
 });
 
+test("of several groups in one list, the one with the selected cell is sorted", () => {
+  const other = [["Ponton B"], ["d", "3"], ["c", "4"], ["Total", "=SUM(B7:B8)"]];
+  const sheet = sheetOf([...ponton, ["Total", "=SUM(B3:B4)"], ...other, ["Tax", "=B9*0.2"]]);
+  const rows = [3, 6, 9].map((row) => findTableRows(sheet.grid, { row, col: 0 }));
+  expect(rows.map(({ from, to }) => [from, to])).toEqual([
+    [2, 3],
+    [6, 7],
+    [6, 7],
+  ]);
+});
+
 test("a sum that names each cell ends the list, whatever its label", () => {
   const sheet = sheetOf([
     ["Item", "Price"],

@@ -208,7 +208,15 @@ export function findTableRows(
 ): TableRows {
   const list = findList(grid, at);
   if (!list) return { from: 0, to: -1, cols: [0, -1] };
-  return rowsOfList(grid, acrossEmptyColumns(grid, list), elsewhere);
+  const whole = acrossEmptyColumns(grid, list);
+  const rows = rowsOfList(grid, whole, elsewhere);
+  // Below its total may stand the name of the next group, and the cell be in that.
+  for (let name = Math.min(at.row, whole.maxRow); name > rows.to + 1; name--) {
+    if (!holdsTexts((grid[name] ?? []).slice(whole.minCol, whole.maxCol + 1))) continue;
+    const group = rowsOfList(grid, { ...whole, minRow: name - 1 }, elsewhere);
+    return group.to > group.from ? group : rows;
+  }
+  return rows;
 }
 
 /** Empty cells come last, whatever the direction. */
