@@ -332,6 +332,31 @@ test("the undo after a redo names no examples with which the newer code begins",
   await waitForNoLoss();
 });
 
+test("an undo names what the user has entered since code has moved the list into a database", async () => {
+  const since = Date.now();
+  const inDatabase = (change: string) => `{
+    const opening = indexedDB.open("orders", 1);
+    opening.onupgradeneeded = () => opening.result.createObjectStore("orders", { keyPath: "name" });
+    opening.onsuccess = () => {
+      const orders = opening.result.transaction("orders", "readwrite").objectStore("orders");
+      ${change};
+    };
+  }`;
+  await enterAndChange(
+    `const all = read(); localStorage.removeItem("orders"); ${inDatabase("for (const one of all) orders.put(one)")}`,
+  );
+  await page.evaluate(inDatabase('orders.put({ name: "Emil" })'));
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  await expect.poll(readOrders).toBe(people);
+  await waitForLoss("Emil");
+  // After a redo, the code moves the list once more, and shows what the database has.
+  await page.evaluate("localStorage.removeItem('orders')");
+  await page.goto(page.url());
+  await waitForNoLoss();
+  await bringBack("Emil");
+  await expect.poll(readOrders).toBe('[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]');
+});
+
 test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");

@@ -1,6 +1,22 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
-import { type Copies, type Kept, type Period, periodOf, readStorage } from "./kept-entries.ts";
-import { describeGone, findAdded, hasMovedTo, hasOtherForm, losesEntries } from "./list-loss.ts";
+import {
+  type Copies,
+  type Entries,
+  type Kept,
+  type Period,
+  periodOf,
+  readStorage,
+} from "./kept-entries.ts";
+import { readStoredLists } from "./kept-stores.ts";
+import {
+  areOthers,
+  describeGone,
+  findAdded,
+  hasEntries,
+  hasMovedTo,
+  hasOtherForm,
+  losesEntries,
+} from "./list-loss.ts";
 
 /** Null where the name was not there. */
 export type Change = Record<string, string | null>;
@@ -81,7 +97,31 @@ export async function followCode(
     const copy = await copies.add(periods.at(-1)!, present);
     await noteLosses(kept, copies, { copy, keys: seen.byUser, change, made: seen.made });
   }
+  await noteMovedLists(kept, copies, { period: next, left, change });
   return change;
+}
+
+/** The code that is gone may have moved a list into a database, where this code does not see what has come since. */
+async function noteMovedLists(
+  kept: Kept,
+  copies: Copies,
+  { period, left, change }: { period: Period; left: Entries; change: Change },
+): Promise<void> {
+  const returned = Object.entries(change).filter(
+    (one): one is [string, string] =>
+      one[1] !== null && one[1] !== left[one[0]] && hasEntries(one[1]),
+  );
+  if (returned.length === 0) return;
+  const stored = await readStoredLists().catch(() => []);
+  const now = Object.values({ ...left, ...change }).filter((value) => value !== null);
+  for (const [key, value] of returned) {
+    const moved = stored.filter((list) => !areOthers(value, list));
+    const list = moved.find((one) => !hasOtherForm(value, one)) ?? moved[0];
+    const example = list && describeGone(list, { lists: [list], now, before: [value] });
+    if (!example) continue;
+    const copy = await copies.add(period, { ...left, [key]: list });
+    kept.losses.push({ copy, key, example, isInDatabase: true });
+  }
 }
 
 /** Under these names, code has changed something that no undo has taken back since. */

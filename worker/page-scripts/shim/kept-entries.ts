@@ -53,6 +53,8 @@ export interface Loss {
   isOfCode?: boolean;
   /** He has had another copy instead. */
   isByChoice?: boolean;
+  /** Code that an undo took away has it in a database. After a redo, that may move the former list there once more. */
+  isInDatabase?: boolean;
 }
 
 export interface Kept {

@@ -312,6 +312,24 @@ export async function copyAllStores(): Promise<void> {
     });
 }
 
+/** What the browser's other storage takes. */
+const maxListLength = 5_000_000;
+
+/** All lists in the browser's databases: some apps have a record for each entry, and some one for the whole list. */
+export async function readStoredLists(): Promise<string[]> {
+  if (usage > maxUsage) return [];
+  const lists: string[] = [];
+  for (const { name } of await indexedDB.databases())
+    await withDatabase(name!, async (found) => {
+      for (const store of found.objectStoreNames) {
+        const { values } = await readStore(found, store);
+        const all = [values, ...values.filter((value) => Array.isArray(value))];
+        lists.push(...all.map((list) => JSON.stringify(list)));
+      }
+    });
+  return lists.filter(({ length }) => length < maxListLength);
+}
+
 /** Those that the present code can get back, and that differ from what it has. */
 export async function listKeptStores(): Promise<{ copy: number; example: string }[]> {
   const examples = new Map<number, string[]>();

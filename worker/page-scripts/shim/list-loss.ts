@@ -50,7 +50,7 @@ export const isShownIn = (stored: string, text: string): boolean =>
   textsIn(stored).some((entry) => text.includes(String(entry)));
 
 /** Whether others are stored now, such as examples, and not the same in another form. */
-function areOthers(former: string, value: string): boolean {
+export function areOthers(former: string, value: string): boolean {
   const { length } = textsIn(former);
   if (length > 0) return findLost(former, value).length >= length / 2;
   const known = new Set(entriesIn(value, true));

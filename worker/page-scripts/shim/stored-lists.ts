@@ -6,6 +6,7 @@ import {
   changeKept,
   type Copies,
   type Kept,
+  type Loss,
   type Note,
   note,
   periodOf,
@@ -24,7 +25,13 @@ import {
   losesEntries,
   standsIn,
 } from "./list-loss.ts";
-import { bringStoresBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
+import {
+  bringStoresBack,
+  copyAllStores,
+  isOfStores,
+  listKeptStores,
+  readStoredLists,
+} from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { findMoved, noteRenamed } from "./renamed-lists.ts";
 import { isComponentRun, isModuleRun, isSecondRun } from "./running-code.ts";
@@ -315,13 +322,16 @@ export function keepStoredLists(): void {
   const tellOfLosses = async (kept: Kept, copies: Copies) => {
     const present = readStorage();
     const copiesOfLost = await Promise.all(kept.losses.map(({ copy }) => copies.read(copy)));
+    const isInDatabase = (loss: Loss) => loss.isInDatabase && present[loss.key] === undefined;
+    const stored = kept.losses.some(isInDatabase) ? await readStoredLists().catch(() => []) : [];
     // Some may be there again, as by a redo.
-    kept.losses = kept.losses.filter(({ key, from }, n) => {
+    kept.losses = kept.losses.filter((loss, n) => {
       // Of a list that has another name now, copies may stand under several former ones.
-      const names = from === undefined ? Object.keys(present) : [...everRead];
+      const names = loss.from === undefined ? Object.keys(present) : [...everRead];
+      const lists = names.map((name) => present[name] ?? "");
       return !isIn(
-        copiesOfLost[n]?.[key] ?? "",
-        names.map((name) => present[name] ?? ""),
+        copiesOfLost[n]?.[loss.key] ?? "",
+        isInDatabase(loss) ? [...lists, ...stored] : lists,
       );
     });
     // Nobody can read a photo.
