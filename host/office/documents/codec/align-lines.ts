@@ -33,18 +33,13 @@ export function alignLines(
   });
 }
 
-/** The share of words that two texts have in common, whatever their figures are. */
-export function likenessOfWords(a: string, b: string): number {
-  const [first, second] = [a, b].map((text) => wordsOf(text.replaceAll(/\d+/g, " ")));
-  return likeness(first!, second!);
-}
+export type Words = ReadonlySet<string>;
 
-type Words = ReadonlySet<string>;
-
-const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+export const wordsOf = (text: string): Words =>
+  new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
 
 /** The share of common words. Two lines without any are still rather a changed one than two others. */
-function likeness(a: Words, b: Words): number {
+export function likeness(a: Words, b: Words): number {
   if (a.size === 0 || b.size === 0) return a.size === b.size ? 0.01 : 0;
   const common = [...a].filter((word) => b.has(word)).length;
   return (2 * common) / (a.size + b.size) + 0.01;

@@ -501,3 +501,15 @@ test.each([
     expect(partsOf(written)["word/document.xml"]!.includes('w:name="rent"')).toBe(isSame);
   },
 );
+
+test("clauses that change places keep their names for references, also with new numbers", async () => {
+  const clause = (name: string, text: string) =>
+    `<w:bookmarkStart w:id="${name.length}" w:name="${name}"/><w:r><w:t>${text}</w:t></w:r><w:bookmarkEnd w:id="${name.length}"/>`;
+  const file = await fileOf(clause("keys", "Art. 3 Keys"), clause("costs", "Art. 4 Costs"));
+  const { written } = await change(file, {
+    find: "Art. 3 Keys\n\nArt. 4 Costs",
+    replace: "Art. 3 Costs\n\nArt. 4 Keys",
+  });
+  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=w:name=")\w+|Art[^<]+/g);
+  expect(shown).toEqual(["costs", "Art. 3 Costs", "keys", "Art. 4 Keys"]);
+});
