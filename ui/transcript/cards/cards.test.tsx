@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { officeContracts } from "#bridge/contracts/office.ts";
+import { noteSignOf } from "#bridge/shared/office/note-signs.ts";
 import { planContracts } from "#bridge/contracts/plan.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
@@ -119,6 +120,15 @@ test("a card shows the cells of a sheet in their columns, and what has no result
   await expect
     .poll(() => [...document.querySelectorAll("td")].map(({ innerText }) => innerText))
     .toEqual(["", "0.3", "", "#DIV/0!", "Not calculated", "13:30", "01.03.2026"]);
+});
+
+test("a card shows the text of a document without the signs of its notes", async () => {
+  const chat = new TestChat();
+  const text = `The rent${noteSignOf("footnote", "2")} is due.`;
+  const data = { sections: [{ children: [{ paragraph: { text } }] }] };
+  chat.host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  await show(samples.officeFile, { chat });
+  await expect.poll(pageText).toContain("The rent is due.");
 });
 
 test("the card of a deleted file says so", async () => {

@@ -2,6 +2,7 @@ import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
 import { lazy, Suspense } from "react";
+import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -63,7 +64,7 @@ function OfficePreview({ data }: { data: unknown }) {
         <OfficeSheets workbook={data} />
       </Suspense>
     );
-  const text = officeTextLines(data).filter(Boolean).join("\n");
+  const text = withoutNoteSigns(officeTextLines(data).filter(Boolean).join("\n"));
   return (
     <ToolCardNote className="own-direction text-ui">
       {text || t("transcript.cards.emptyDocument")}
