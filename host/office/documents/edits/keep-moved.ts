@@ -1,11 +1,7 @@
 import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
-import { likeness, type Words, wordsOf } from "../codec/align-lines.ts";
+import { pairClauses } from "../codec/pair-clauses.ts";
 import { runsOf } from "./change-paragraphs.ts";
 import { textOf } from "./written-text.ts";
-
-/** Less is another clause, which must not get the notes of one that was deleted. */
-const leastLikeness = 2 / 3;
-const maxPairs = 40_000;
 
 const paragraphsOf = ({ sections }: DocumentTree): Paragraph[] =>
   sections
@@ -14,15 +10,9 @@ const paragraphsOf = ({ sections }: DocumentTree): Paragraph[] =>
 
 const read = (paragraph: Paragraph) => textOf(runsOf(paragraph));
 
-/** A clause is known by its words, whatever its number and amounts are now. */
-const withWords = (paragraph: Paragraph): { paragraph: Paragraph; words: Words } => ({
-  paragraph,
-  words: wordsOf(read(paragraph).replaceAll(/\d+/g, " ")),
-});
-
 /**
- * A clause that was moved, and got another amount on the way, comes as a new one, or in the place of another. It still
- * is that clause: references find it, and its notes and the remarks of others come along.
+ * A clause that a model has moved may come in the place of another. It still is itself: references find it, and its
+ * notes and the remarks of others come along.
  */
 export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTree {
   const old = new Map(paragraphsOf(before).map((each) => [each.sourceId, each]));
@@ -37,28 +27,11 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
   const free = [...old.values()].filter(
     (each) => each.sourceId && !kept.has(each.sourceId) && read(each),
   );
-  if (changed.length * free.length > maxPairs) return after;
-
-  const candidates = free.map(withWords);
-  const pairs = changed
-    .map(withWords)
-    .flatMap(({ paragraph, words }) =>
-      candidates.map((origin) => ({
-        each: paragraph,
-        origin: origin.paragraph,
-        value: likeness(words, origin.words),
-        isSame: paragraph.sourceId === origin.paragraph.sourceId,
-      })),
-    )
-    .filter(({ value }) => value >= leastLikeness)
-    .toSorted((a, b) => b.value - a.value || Number(b.isSame) - Number(a.isSame));
-  const origins = new Map<Paragraph, string | undefined>();
-  const taken = new Set<string | undefined>();
-  for (const { each, origin } of pairs) {
-    if (origins.has(each) || taken.has(origin.sourceId)) continue;
-    origins.set(each, origin.sourceId);
-    taken.add(origin.sourceId);
-  }
+  const ids = free.map(({ sourceId }) => sourceId);
+  const own = changed.map(({ sourceId }) => ids.indexOf(sourceId));
+  const places = pairClauses(changed.map(read), free.map(read), own);
+  const origins = new Map(changed.map((each, index) => [each, ids[places[index] ?? -1]]));
+  const taken = new Set(origins.values());
   const identify = (paragraph: Paragraph): Paragraph => {
     const { sourceId } = paragraph;
     const origin = origins.get(paragraph);

@@ -258,6 +258,22 @@ test("a paragraph stays the same where it is cut and pasted, or where another is
   );
 });
 
+test("a clause that was copied to another place, changed there and deleted here is the one that others refer to", async () => {
+  const parts = partsOf(await readWordSample("footnotes"));
+  const name = "word/document.xml";
+  const rent = "The rent is 900 € a month.";
+  parts[name] = parts[name]!.replace(
+    /(?<=<w:body>).*(?=<w:sectPr)/s,
+    `<w:p><w:bookmarkStart w:id="1" w:name="rent"/><w:r><w:t>${rent}</w:t></w:r><w:bookmarkEnd w:id="1"/></w:p><w:p><w:r><w:t>No pets.</w:t></w:r></w:p>`,
+  );
+  const tree = await parseDocumentToEdit(pack(parts));
+  const [, pets] = paragraphsOf(tree);
+  const text = rent.replace("900", "950");
+  tree.sections[0]!.children = [{ paragraph: pets! }, { paragraph: { text } }];
+  const written = partsOf(await generateOfficeDocument(tree))[name]!;
+  expect(written).toMatch(/No pets\..*w:name="rent".*950/s);
+});
+
 async function packContents(frame = ""): Promise<Uint8Array> {
   const parts = partsOf(await readWordSample("footnotes"));
   const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;

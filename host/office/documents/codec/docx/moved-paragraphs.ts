@@ -1,5 +1,6 @@
 import type { DocumentSection, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
+import { pairClauses } from "../pair-clauses.ts";
 import type { ParsedDocument } from "./read-document.ts";
 import { runsOf } from "./write-runs.ts";
 
@@ -15,9 +16,8 @@ const paragraphsOf = (sections: DocumentSection[]): Paragraph[] =>
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
 
 /**
- * A paragraph that was cut and pasted comes as a new one with the text of one that is gone. It is that one, so its
- * notes, links and remarks come along, and references still find it. A text that is only similar may be another
- * clause, which must not get the notes of one that was deleted.
+ * A paragraph that was moved comes as a new one with the text of one that is gone, perhaps with another amount. It is
+ * that one, so its notes, links and remarks come along, and references still find it.
  */
 export function recogniseMoved(
   sections: DocumentSection[],
@@ -36,14 +36,11 @@ export function recogniseMoved(
   const added = paragraphs.filter(
     (each) => textOf(each) && !each.restOf && !each.hasObjects && !old.get(each.sourceId),
   );
+  const ids = [...gone.keys()];
+  const places = pairClauses(added.map(textOf), [...gone.values()]);
   const moved = new Map<Paragraph, string | undefined>();
-  for (const each of added) {
-    const text = textOf(each);
-    const id = [...gone].find(([, before]) => before === text)?.[0];
-    if (!id) continue;
-    moved.set(each, id);
-    gone.delete(id);
-  }
+  for (const [index, place] of places.entries())
+    if (place !== undefined) moved.set(added[index]!, ids[place]);
   if (moved.size === 0) return sections;
 
   const left = new Set(moved.values());
