@@ -10,6 +10,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { showChangesOfTurn } from "#host/runner/servers/tell-running-app.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
 import { resolveChatMode } from "../records/chat-mode.ts";
+import { followInForks } from "../records/change-answers.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
 import type { ChatServices } from "../records/services.ts";
 import { parseChatSummary } from "../response-tags/parsers.ts";
@@ -49,7 +50,8 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
         });
       // One that has failed may have changed some.
       if (chat && (updatedFiles || error)) void showChangesOfTurn(chat.appId, requestId);
-      if (error === undefined) endWaitForDecision(chatId);
+      const forks = followInForks(messageId);
+      if (error === undefined) for (const id of [chatId, ...forks]) endWaitForDecision(id);
       return {
         success: error === undefined,
         error: error && approvalFailed(messageId, error),

@@ -326,9 +326,13 @@ test("undo and redo leave production as it is", async () => {
 });
 
 /** A chat that sends SQL, and what is asked and done about it. */
-async function openSqlChat({ id: appId }: TestApp, preview: Preview) {
+async function openSqlChat(
+  { id: appId }: TestApp,
+  preview: Preview,
+  openedId = host.addChat(appId),
+) {
   writeSettings({ autoApproveChanges: true });
-  const chat = await TestChat.open(host.window, host.addChat(appId));
+  const chat = await TestChat.open(host.window, openedId);
   const { id: chatId } = chat;
   const idOf = async (index: number) => (await chat.load()).messages.at(index)!.id;
   return {
@@ -344,11 +348,11 @@ async function openSqlChat({ id: appId }: TestApp, preview: Preview) {
     undo: async (toldLoss?: LostData) =>
       preview.run({ type: "UNDO", chatId, messageId: await idOf(-1), overwrite: true, toldLoss }),
     redo: () => preview.run({ type: "REDO", chatId, overwrite: false }),
-    async restoreTo(index: number) {
+    async restoreTo(index: number, restoreCodebase = true) {
       const point = { chatId, messageId: await idOf(index) };
       const to = { appId, to: point, branch: null };
       const asked = await host.window.request(versionContracts.describeRestoredData, to);
-      const intent = { type: "RESTORE_TO_MESSAGE", ...point, restoreCodebase: true } as const;
+      const intent = { type: "RESTORE_TO_MESSAGE", ...point, restoreCodebase } as const;
       return { asked, ...(await preview.run({ ...intent, toldLoss: asked.lost })) };
     },
   };
@@ -386,6 +390,62 @@ test("an undo names what another chat has made since, whose answer can then be c
   expect(await second.chat.answer()).not.toContain("is without the SQL");
   await first.redo();
   expect(await tablesOf(development)).toEqual(["notes", "orders", "tides"]);
+});
+
+test("the SQL of an answer that a fork has, too, runs once", async () => {
+  const { app, development, preview } = await setUp();
+  const first = await openSqlChat(app, preview);
+  await first.answer(sqlTag("INSERT INTO orders VALUES (7)"));
+  await first.answer("You're welcome.");
+  const { createdChatId } = await first.restoreTo(2, false);
+  const fork = await openSqlChat(app, preview, createdChatId!);
+  const missing = "The database is without the SQL of this answer";
+  const kept = () => neon.query(development, "TABLE orders");
+
+  await first.undo();
+  expect((await first.asked())?.laterChats).toEqual([]);
+  await first.undo();
+  expect(await fork.chat.answer()).toContain(missing);
+  await first.redo();
+  expect(await fork.chat.answer()).not.toContain(missing);
+  await fork.undo();
+  expect(await kept()).toEqual([]);
+  await fork.redo();
+  expect(await kept()).toEqual([{ id: 7 }]);
+
+  // Also where one of the two is undone.
+  await first.undo();
+  await fork.undo();
+  await fork.redo();
+  await first.redo();
+  expect(await kept()).toEqual([{ id: 7 }]);
+
+  // What a restore has taken back, the fork lacks, though it is newer.
+  await first.answer(sqlTag("INSERT INTO orders VALUES (8)"));
+  for (const undone of [1, 2]) {
+    await first.restoreTo(2);
+    expect(await kept()).toEqual([{ id: 7 }]);
+    for (let left = undone; left > 0; left--) await first.undo();
+    for (let left = undone; left > 0; left--) await first.redo();
+    expect(await kept()).toEqual([{ id: 7 }, { id: 8 }]);
+  }
+});
+
+test("SQL that waits for its approval in a chat and its fork runs once", async () => {
+  const { app, development, preview } = await setUp();
+  const first = await openSqlChat(app, preview);
+  writeSettings({ autoApproveChanges: false });
+  await first.answer(sqlTag("INSERT INTO orders VALUES (7)"));
+  await first.answer("It is order 7.");
+  const { createdChatId } = await first.restoreTo(2, false);
+  for (const chatId of [createdChatId!, first.chat.id]) {
+    const chat = await TestChat.open(host.window, chatId);
+    const { id: messageId } = (await chat.load()).messages[1]!;
+    await host.window.request(proposalContracts.approveProposal, { chatId, messageId });
+  }
+  expect(await neon.query(development, "TABLE orders")).toEqual([{ id: 7 }]);
+  const { chat } = first;
+  expect((await chat.load()).messages[1]).toMatchObject({ approvalState: "approved" });
 });
 
 test("SQL that a later answer has made up for does not run once more", async () => {

@@ -1,21 +1,14 @@
 // Answers whose SQL the database lacks, since it has gone back to a time before. Their list of executed
 // statements is empty, so that a redo runs them again.
-import { and, eq, gt, gte, isNotNull } from "drizzle-orm";
-import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { and, eq, gt, gte, isNotNull, lt } from "drizzle-orm";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { appendToMessage } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
 import { runSqlTags } from "#host/chat/applier/run-sql.ts";
+import { changeAnswers, followInForks, listAnswers } from "#host/chat/records/change-answers.ts";
 import { parseExecuteSqlTags } from "#host/chat/response-tags/parsers.ts";
 import { markDatabaseBeforeChange } from "#host/cloud/neon/timestamps.ts";
-import {
-  type AppRecord,
-  chats,
-  db,
-  type MessageRow,
-  messages,
-  undoneTurns,
-} from "#host/core/database/index.ts";
+import { type AppRecord, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import { recordOf } from "./undone-turns.ts";
 
 /** Stands at the end of an answer until its SQL has run again: a kill may come before that. */
@@ -48,61 +41,44 @@ const isLater = ({ databaseTime, sqlRun }: MessageRow, itsApp: number, past: Pas
   databaseTime >= past.time &&
   (sqlRun ? sqlRun.database === past.database : itsApp === past.appId);
 
-const listLater = ({ time }: Past) =>
-  db
-    .select()
-    .from(messages)
-    .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(gte(messages.databaseTime, time))
-    .all();
-
 /** The other chats whose SQL an undo in this one takes back, too. */
 export function nameLaterChats(chatId: number, past: Past): string[] {
-  const titles = listLater(past).flatMap(({ messages: message, chats: { id, appId, title } }) =>
-    id !== chatId && title && isLater(message, appId, past) ? title : [],
+  const later = listAnswers(gte(messages.databaseTime, past.time));
+  // A fork has the same answers.
+  const ours = new Set(
+    later.filter(({ chats: { id } }) => id === chatId).map((row) => recordOf(row.messages)),
+  );
+  const titles = later.flatMap(({ messages: message, chats: { appId, title } }) =>
+    !ours.has(recordOf(message)) && title && isLater(message, appId, past) ? title : [],
   );
   return [...new Set(titles)];
 }
 
 /** To be called once the database is as it was then. */
 export function forgetLaterSql(past: Past): void {
-  const forget = (message: MessageRow, itsApp: number): MessageRow =>
-    isLater(message, itsApp, past)
-      ? { ...message, executedSql: [], databaseTime: null, databaseTransaction: null }
-      : message;
-  const changedChats = new Set<number>();
-  db.transaction((tx) => {
-    const later = listLater(past);
-    for (const row of later) {
-      const forgotten = forget(row.messages, row.chats.appId);
-      if (forgotten === row.messages) continue;
-      const { id, ...message } = markForgottenSql(forgotten);
-      changedChats.add(message.chatId);
-      tx.update(messages).set(message).where(eq(messages.id, id)).run();
-    }
-    const undone = tx
-      .select()
-      .from(undoneTurns)
-      .innerJoin(chats, eq(chats.id, undoneTurns.chatId))
-      .all();
-    for (const { undone_turns: turn, chats: chat } of undone)
-      tx.update(undoneTurns)
-        .set({ messages: turn.messages.map((message) => forget(message, chat.appId)) })
-        .where(eq(undoneTurns.id, turn.id))
-        .run();
+  changeAnswers(gte(messages.databaseTime, past.time), (message, { appId, isUndone }) => {
+    if (!isLater(message, appId, past)) return message;
+    const none = { executedSql: [], databaseTime: null, databaseTransaction: null };
+    const forgotten = { ...message, ...none };
+    return isUndone ? forgotten : markForgottenSql(forgotten);
   });
-  publishInvalidations([...changedChats].map((chatId) => ({ family: "chat", chatId })));
 }
 
 /**
  * Whether the database was without the SQL even before the undo, and has that of a later answer, which may
  * have made up for it: what is converted twice is wrong.
  */
-function isOvertaken({ id, content }: MessageRow, { neonDevelopmentBranchId }: AppRecord): boolean {
+function isOvertaken(message: MessageRow, { neonDevelopmentBranchId }: AppRecord): boolean {
+  const { id, chatId, content } = message;
   if (!content.includes(missingSql)) return false;
+  const isBefore = and(eq(messages.chatId, chatId), lt(messages.id, id));
+  // A fork has copies of them, which are newer.
+  const former = new Set(db.select().from(messages).where(isBefore).all().map(recordOf));
   const isThere = and(gt(messages.id, id), isNotNull(messages.databaseTime));
   const later = db.select().from(messages).where(isThere).all();
-  return later.some(({ sqlRun }) => sqlRun?.database === neonDevelopmentBranchId);
+  return later.some(
+    (one) => one.sqlRun?.database === neonDevelopmentBranchId && !former.has(recordOf(one)),
+  );
 }
 
 /** Returns what the user should know. */
@@ -127,6 +103,7 @@ export async function runForgottenSql(
     await markDatabaseBeforeChange(app);
     db.update(messages).set({ content }).where(eq(messages.id, messageId)).run();
     appendToMessage(messageId, report.format());
+    followInForks(messageId);
   }
   return [];
 }
