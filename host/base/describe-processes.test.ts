@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import {
-  askForDeletedFiles,
+  askForOpenFiles,
   askSystem,
   describeProcesses,
-  listDeletedFiles,
+  listOpenFiles,
   readProcessList,
 } from "./describe-processes.ts";
 
@@ -21,7 +21,7 @@ test("every way to ask tells with what a process was started, where and when", a
   }
 });
 
-test("a file that was replaced while a process has it open is listed, by every way to ask", async () => {
+test("every way to ask tells what a process has open, and what of that was replaced", async () => {
   const folder = mkdtempSync(join(tmpdir(), "open-files-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [kept, replaced] = ["kept.db", "replaced.db"].map((name) => join(folder, name));
@@ -31,8 +31,13 @@ test("a file that was replaced while a process has it open is listed, by every w
   files.forEach((file) => closeSync(file));
   writeFileSync(`${replaced}.new`, "");
   renameSync(`${replaced}.new`, replaced!);
-  for (const ask of [askForDeletedFiles, listDeletedFiles])
-    expect(await ask([child.pid!])).toEqual([replaced]);
+  for (const ask of [askForOpenFiles, listOpenFiles]) {
+    const found = (await ask([child.pid!])).filter(({ path }) => path.endsWith(".db"));
+    expect(found).toEqual([
+      { path: kept, isDeleted: false },
+      { path: replaced, isDeleted: true },
+    ]);
+  }
 });
 
 test("a process that has begun in the same moment is new, and not millions of years old", () => {

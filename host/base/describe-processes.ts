@@ -37,22 +37,27 @@ function readProcess(pid: number): ProcessDescription[] {
   }
 }
 
-/** What these processes still have open although its folder holds it no more, or another file in its place. */
-export async function listDeletedFiles(pids: readonly number[]): Promise<string[]> {
-  if (process.platform === "linux") return pids.flatMap(readDeletedFiles);
-  // Windows replaces no file that is open.
-  return process.platform === "win32" || pids.length === 0 ? [] : askForDeletedFiles(pids);
+interface OpenFile {
+  path: string;
+  /** Its folder holds it no more, or another file in its place. */
+  isDeleted: boolean;
+}
+
+/** What these processes have open. Empty on Windows, which moves and replaces no such file. */
+export async function listOpenFiles(pids: readonly number[]): Promise<OpenFile[]> {
+  if (process.platform === "linux") return pids.flatMap(readOpenFiles);
+  return process.platform === "win32" || pids.length === 0 ? [] : askForOpenFiles(pids);
 }
 
 const deletedMark = / \(deleted\)$/;
 
-function readDeletedFiles(pid: number): string[] {
+function readOpenFiles(pid: number): OpenFile[] {
   const folder = `/proc/${pid}/fd`;
   try {
     return readdirSync(folder).flatMap((name) => {
       try {
         const path = readlinkSync(`${folder}/${name}`);
-        return deletedMark.test(path) ? path.replace(deletedMark, "") : [];
+        return { path: path.replace(deletedMark, ""), isDeleted: deletedMark.test(path) };
       } catch {
         return [];
       }
@@ -63,12 +68,13 @@ function readDeletedFiles(pid: number): string[] {
 }
 
 /** As on macOS. */
-export async function askForDeletedFiles(pids: readonly number[]): Promise<string[]> {
-  const args = ["-a", "+L1", "-Fn", "-p", pids.join(",")];
+export async function askForOpenFiles(pids: readonly number[]): Promise<OpenFile[]> {
+  const args = ["+L", "-Fkn", "-p", pids.join(",")];
   const found = await runProgram("lsof", args, { timeoutMs: 10_000 }).catch(() => null);
-  return Array.from(found?.output.matchAll(/^n(.+)$/gm) ?? [], ([, path = ""]) =>
-    path.replace(deletedMark, ""),
-  );
+  return Array.from(found?.output.matchAll(/^k(\d+)\nn(.+)$/gm) ?? [], ([, links, path = ""]) => ({
+    path: path.replace(deletedMark, ""),
+    isDeleted: links === "0",
+  }));
 }
 
 /** As on macOS. */

@@ -67,19 +67,28 @@ test.each(Object.entries(waysToChange))(
   },
 );
 
-test("a server does not go on with a database that a version has replaced", async () => {
-  const opened = 'globalThis.store = require("node:fs").openSync("clients.db", "r+");\n';
+test("a server does not go on with a database that was replaced", async () => {
+  const opened = 'require("node:fs").openSync("clients.db", "r+");\n';
   const app = addRunnableApp(host, {
     ".gitignore": "port\nserver.*\n!server.cjs\n",
     "server.cjs": opened + smallServer("Hello"),
     "clients.db": "Tom",
   });
+  const { appId } = app;
   const version = app.git("rev-parse", "HEAD");
   commit(app, { "clients.db": "Tom, Lily" });
   await app.start();
   await expect.poll(app.phase).toBe("ready");
   const first = app.read("server.pid");
-  const preview = await openPreview(window, app.appId);
-  await preview.run({ type: "SELECT_VERSION", versionId: version });
+
+  app.write({ "clients.db": "Tom, Lily, Sam" });
+  const files = await window.request(gitContracts.getUncommittedFiles, { appId });
+  await window.request(gitContracts.discardChanges, { appId, files });
   await expect.poll(() => app.read("server.pid")).not.toBe(first);
+  await expect.poll(app.phase).toBe("ready");
+  const second = app.read("server.pid");
+
+  const preview = await openPreview(window, appId);
+  await preview.run({ type: "SELECT_VERSION", versionId: version });
+  await expect.poll(() => app.read("server.pid")).not.toBe(second);
 });

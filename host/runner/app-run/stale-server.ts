@@ -4,11 +4,12 @@ import { isDeepStrictEqual } from "node:util";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
 import { readServerVariables } from "#host/apps/env-file.ts";
+import { keptFilesFolder } from "#host/apps/changes/kept-files.ts";
 import { isStoredByServer } from "#host/apps/files/server-store.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { describeProcesses, listDeletedFiles } from "#host/base/describe-processes.ts";
+import { describeProcesses, listOpenFiles } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readInstalledVersions } from "../pnpm/installed-packages.ts";
@@ -100,13 +101,16 @@ async function runsOldPackages(run: LocalRun, folder: string): Promise<boolean> 
 }
 
 /**
- * Where a version or an undo has put another database in the place of the one that the server has open, everything
- * that is entered from then on would be gone with the server.
+ * Where a version or a discard has put another database in the place of the one that the server has open, everything
+ * that is entered from then on would be gone with the server, or in a folder where nobody looks for it.
  */
 async function usesReplacedStore(run: LocalRun, folder: string): Promise<boolean> {
   if (run.mode === "docker") return false;
-  const files = await listDeletedFiles(await listProcessTree(run.process));
-  return files.some((file) => isWithin(folder, file) && isStoredByServer(file));
+  const files = await listOpenFiles(await listProcessTree(run.process));
+  const kept = keptFilesFolder();
+  return files.some(
+    ({ path, isDeleted }) => isStoredByServer(path) && isWithin(isDeleted ? folder : kept, path),
+  );
 }
 
 async function runsOldCode(
