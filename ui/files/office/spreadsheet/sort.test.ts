@@ -146,7 +146,9 @@ test.each([
   const sheet = sheetOf(texts);
   const summary = sheetOf([["Fees", "=SUM(Sheet1!B3:B4)"]], "Summary");
   const elsewhere = texts === ponton ? readElsewhere([sheet, summary], sheet) : [];
-  expect(findTableRows(sheet.grid, { row: from, col: 0 }, elsewhere)).toMatchObject({ from, to });
+  // Whoever has typed the last entry is in the row below it.
+  for (const row of [from, to + 1])
+    expect(findTableRows(sheet.grid, { row, col: 0 }, elsewhere)).toMatchObject({ from, to });
 });
 
 test("of several groups in one list, the one with the selected cell is sorted", () => {
@@ -158,6 +160,12 @@ test("of several groups in one list, the one with the selected cell is sorted", 
     [6, 7],
     [6, 7],
   ]);
+});
+
+test("the first entry below the name of a group, which a total adds up, is no header", () => {
+  const sheet = sheetOf([...ponton.slice(1), ["We got", "=SUM(B2:B3)"], ["Ponton B"], ["d", "3"]]);
+  for (const row of [1, 2])
+    expect(findTableRows(sheet.grid, { row, col: 0 })).toMatchObject({ from: 1, to: 2 });
 });
 
 test("a sum that names each cell ends the list, whatever its label", () => {

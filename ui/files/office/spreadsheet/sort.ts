@@ -1,6 +1,7 @@
 import {
   changeReferences,
   constantOf,
+  hasFigure,
   isFormula,
   readTypedCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
@@ -13,7 +14,11 @@ import {
   rewriteReferences,
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
-import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import type {
+  CellPosition,
+  CellRange,
+  SheetRange,
+} from "#bridge/shared/office/formula/addresses.ts";
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
 import { isClosingRow, isOpeningRow, keepBalances } from "#bridge/shared/office/formula/chains.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
@@ -83,9 +88,23 @@ const isDay = (cell: SheetCell) =>
   typeof constantOf(cell) === "number" &&
   formatKind(cell.style?.numberFormat ?? readTypedCell(cell.text).format).startsWith("date");
 
-/** Below the heading of a month, and in many exports, the first entry has no header above it. */
-const isEntry = (grid: Grid, row: number) =>
-  (grid[row] ?? []).some((cell, col) => isDay(cell) && isDay(cellAt(grid, { row: row + 1, col })));
+/** Below the name of a month or group, and in many exports, the first entry has no header above it. */
+function isEntry(grid: Grid, row: number, [first, last]: Span): boolean {
+  const columns = Array.from({ length: last - first + 1 }, (_, at) => first + at);
+  const isDayAt = (at: number, col: number) => isDay(cellAt(grid, { row: at, col }));
+  if (columns.some((col) => isDayAt(row, col) && isDayAt(row + 1, col))) return true;
+  const added = new Set(columns.filter((col) => hasFigure(cellAt(grid, { row, col }))));
+  const beginsHere = ({ sheet, range }: SheetRange) =>
+    sheet === null &&
+    range.minRow === row &&
+    range.maxRow > row &&
+    range.minCol === range.maxCol &&
+    added.has(range.minCol);
+  return (
+    added.size > 0 &&
+    grid.some((cells) => formulasOfRow(cells).some(({ references }) => references.some(beginsHere)))
+  );
+}
 
 /** The list around a cell, or the largest one of its column for a cell outside of any. */
 function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined {
@@ -152,12 +171,14 @@ function rowsOfList(
 ): TableRows {
   const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
   const header = minRow + findHeader(own.slice(minRow, maxRow + 1));
-  const top = isEntry(own, header) ? header : header + 1;
+  const top = isEntry(grid, header, [minCol, maxCol]) ? header : header + 1;
   let firstEntry = top;
   while (firstEntry <= maxRow && holdsTexts(own[firstEntry] ?? [])) firstEntry++;
   let end = top - 1;
   const isEnd = (row: number) => isTotal(own, row, top, firstEntry) || isClosingRow(grid, row);
   while (end < maxRow && !(end >= top && isEnd(end + 1))) end++;
+  // The cell right below a list, where the next entry is typed, counts as a part of it.
+  while (end > top && filledCells(own[end]) === 0) end--;
   const rows = { from: top, to: end, cols: [minCol, maxCol] } as const;
   let { from, to } = keepTotals(grid, rows, firstEntry, elsewhere);
   if (isOpeningRow(grid, from, 1)) from++;
