@@ -1,7 +1,7 @@
 import { likeness, wordsOf } from "./align-lines.ts";
 
 /** Less is another clause, which must not get the notes and names of one that was deleted. */
-const leastLikeness = 2 / 3;
+const leastLikeness = 0.8;
 const leastWords = 2;
 const maxPairs = 40_000;
 

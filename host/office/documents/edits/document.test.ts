@@ -482,7 +482,12 @@ test.each([
     true,
   ],
   [
-    [{ find: `${rent}\n\nTerm.`, replace: "Term.\n\nPets. Dogs stay outside, and pay 900 €." }],
+    [
+      {
+        find: `${rent}\n\nTerm.`,
+        replace: "Term.\n\nCosts. The owner pays 900 € at the end of each month.",
+      },
+    ],
     false,
   ],
 ])(
@@ -496,7 +501,7 @@ test.each([
     const { text, written } = await change(file, ...changes);
     expect(text.split("\n\n")).toEqual([
       "Term.",
-      isSame ? newRent : expect.stringContaining("Pets"),
+      isSame ? newRent : expect.stringContaining("Costs"),
     ]);
     expect(partsOf(written)["word/document.xml"]!.includes('w:name="rent"')).toBe(isSame);
   },
