@@ -11,6 +11,7 @@ test.each([
   ["zh-CN", ["安娜", "李四", "王五", "张三"]],
   ["sv-SE", ["Anna", "Zoe", "Åsa", "Örjan"]],
   ["en-US", ["Anna", "Åsa", "Örjan", "Zoe"]],
+  ["sr-ME", ["Cuca", "Čarter", "Sveti", "Škrpjela", "Дуња", "Ђорђе", "Ема"]],
 ])("texts are ordered as in a phone book in %s", (locale, names) => {
   setUserCountry(locale);
   expect(names.toReversed().toSorted(orderOf)).toEqual(names);

@@ -29,8 +29,11 @@ const collators = new Map<string, Intl.Collator>();
 function compareTexts(left: string, right: string): number {
   const { locale } = userForms;
   let collator = collators.get(locale);
-  if (!collator)
-    collators.set(locale, (collator = new Intl.Collator(locale, { sensitivity: "accent" })));
+  if (!collator) {
+    // Serbs and Montenegrins write two scripts. In "sr" alone, only the Cyrillic one has its order.
+    const order = /^(?:sr|cnr)\b/.test(locale) ? "sr-Latn" : locale;
+    collators.set(locale, (collator = new Intl.Collator(order, { sensitivity: "accent" })));
+  }
   return collator.compare(left, right);
 }
 
