@@ -317,8 +317,10 @@ const actions: PageActions = {
     const isPress = gesture === "click" || gesture === "enter";
     const search = element && isPress && addressOfSearch(element, gesture);
     if (search && /^https?:/.test(search)) return { opens: search };
-    if (element && isHarmless(element, gesture, mayFill))
-      return mayFill && gesture === "click" ? { fillsIn: true } : null;
+    if (element && isHarmless(element, gesture, mayFill)) {
+      if (!mayFill || gesture !== "click") return null;
+      return { fillsIn: element.matches(changedByClick) ? "choice" : "focus" };
+    }
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
       if (/^https?:/.test(href)) return { opens: href };

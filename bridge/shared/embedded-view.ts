@@ -120,7 +120,7 @@ export interface PageActions {
   ):
     | { page: string; element: string; fields: string[] }
     | { opens: string }
-    | { fillsIn: true }
+    | { fillsIn: "focus" | "choice" }
     | null;
   /** Returns whether it is a text, which has only got the focus. */
   clickField(index: number): boolean;

@@ -338,15 +338,18 @@ export class BrowserAutomation {
       describePress(currentPage.get(), { name, args, call, mayFill });
     // A mission asks each time that something is sent.
     const maySend = mayChange(name, args) || mayPress(name, args);
-    const sent = beforeSubmission && maySend && (await describe(true));
-    const press =
-      sent || (mayChange(name, args) && mustAskToPress(page, call) && (await describe(false)));
+    const found = beforeSubmission && maySend && (await describe(true));
+    const filling = found && "fillsIn" in found ? found.fillsIn : undefined;
+    const sent = found && !("fillsIn" in found) && found;
+    if (filling) step = { operation: "browser_click_field", args };
+    // What is chosen in a form a script may still save at once, such as a vote. That needs the same yes as in any chat.
+    const mayPressNow = mayChange(name, args) && filling !== "focus";
+    const press = sent || (mayPressNow && mustAskToPress(page, call) && (await describe(false)));
     if (press && "opens" in press) {
       step = { operation: "browser_follow_link", args: { url: press.opens } };
       await askBeforeChoosing(new URL(press.opens), call);
-    } else if (press && "fillsIn" in press) step = { operation: "browser_click_field", args };
-    else if (sent) await beforeSubmission?.(sent);
-    else if (press) await askBeforePressing(page, press, call);
+    } else if (sent) await beforeSubmission?.(sent);
+    else if (press && "page" in press) await askBeforePressing(page, press, call);
     else await askBeforeOperation({ name, args, page }, call);
     // Meanwhile the page or the user may have gone elsewhere, he may have answered the page's dialog, and a
     // window may have opened or closed. His yes is not for what is there now.
@@ -474,7 +477,7 @@ async function describePress(
     call,
     mayFill,
   }: { name: string; args: OperationArgs; call: ToolCall; mayFill: boolean },
-): Promise<Press | { opens: string } | { fillsIn: true } | null> {
+): Promise<Press | { opens: string } | { fillsIn: "focus" | "choice" } | null> {
   const address = URL.parse(page.url());
   const dialog = page.openDialog();
   // From its app a script may also write to another site, as to a team's chat.

@@ -672,6 +672,22 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's worker casts no vote by a choice that a script saves, unless the user lets it press there", async () => {
+    const requestToolConsent = vi.fn(async () => false);
+    const { turn } = startWorkerTurn([], { requestToolConsent });
+    const html = `<form method="post"><input type="radio" aria-label="Yes"><input aria-label="Why"><button>Vote</button></form>
+      <script>onchange = () => fetch("vote", { method: "POST" })</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*dinner/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("dinner") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 1 })).toContain('"clicked": true');
+    expect(requestToolConsent).not.toHaveBeenCalled();
+    expect(await turn.run("click_element", { index: 0 })).not.toContain('"clicked": true');
+    expect(requestToolConsent).toHaveBeenCalledOnce();
+    turn.window.destroy();
+  });
+
   test("a mission's worker has each form approved, also a second one or one of an old page", async () => {
     const { turn, asked } = startWorkerTurn(["approved"]);
     const serve = (path: RegExp, html: string, type = "text/html") =>
