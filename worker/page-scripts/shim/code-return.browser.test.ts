@@ -384,6 +384,9 @@ test("what the user enters during a look at a version is named after it, and can
   const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+  // The files of the newer version come before the word that the look has ended.
+  await page.goto(page.url());
+  await page.evaluate(`localStorage.setItem("orders", '[{"person":"Emil"}]')`);
   await expect.poll(() => tell({ since: at, isLook: false, at }).then(readOrders)).toBe(present);
   await waitForLoss("Emil");
   await bringBack("Emil");

@@ -1,6 +1,7 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { postToPanel } from "../panel.ts";
 import { lastOverlayAt, overlayTag } from "./error-overlay.ts";
+import { keepLeft } from "./look.ts";
 import { keepFieldsOfUpdate } from "./typed-fields.ts";
 
 /** The server's word on a module may come after that of Vite's client. */
@@ -58,6 +59,7 @@ function follow(line: string): void {
   isOfVite = true;
   const isConnected = line.startsWith("[vite] connected.");
   const isUpdated = /^\[vite\] (?:css )?hot updated:/.test(line);
+  if (isUpdated) keepLeft();
   if (isUpdated && keepFieldsOfUpdate()) noteFailure();
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isUpdated) checked = checked.then(checkUpdates).catch(noteFailure);

@@ -8,6 +8,8 @@ const mark = / look:(\d+)$/;
 const formerNames = "morvint-names-before-look";
 /** What stood there before the user first did something. */
 const seenName = "morvint-seen-in-look";
+/** What the older version has left: as it ends, newer code may run here and bring that into another form. */
+const leftName = "morvint-left-by-look";
 
 /** The pages of this frame show these entries from now on, until the end of the look. */
 export function beginLook(entries: Entries, at: number): void {
@@ -22,19 +24,25 @@ function endLook(): void {
   const former = sessionStorage.getItem(formerNames);
   if (former === null) return;
   const names = JSON.parse(former) as string[];
-  const left: Entries = {};
-  for (const name of Object.keys(sessionStorage).filter((one) => !names.includes(one))) {
-    left[name] = sessionStorage.getItem(name)!;
-    sessionStorage.removeItem(name);
+  const added = Object.keys(sessionStorage).filter((one) => !names.includes(one));
+  const all: Entries = Object.fromEntries(
+    added.map((name) => [name, sessionStorage.getItem(name)!]),
+  );
+  const { [formerNames]: _, [seenName]: seen, [leftName]: left, ...present } = all;
+  const forget = () => added.forEach((name) => sessionStorage.removeItem(name));
+  if (seen === undefined) {
+    forget();
+    return;
   }
-  const { [formerNames]: _, [seenName]: seen, ...entries } = left;
-  if (seen !== undefined) keepEntered(entries, Object.values(JSON.parse(seen) as Entries));
+  const entries = left === undefined ? present : (JSON.parse(left) as Entries);
+  // This page may be replaced before the browser has kept them.
+  void keepEntered(entries, Object.values(JSON.parse(seen) as Entries)).then(forget);
 }
 
 /** Some go on with their work there. It would be nowhere else, so they are told of it as of other entries that are gone. */
-function keepEntered(entries: Entries, before: string[]): void {
+function keepEntered(entries: Entries, before: string[]): Promise<void> {
   const lists = Object.values(entries);
-  void changeKept(async (kept, copies) => {
+  return changeKept(async (kept, copies) => {
     const present = readStorage();
     const now = Object.values(present);
     const entered = Object.entries(entries).flatMap(([key, list]) => {
@@ -45,6 +53,22 @@ function keepEntered(entries: Entries, before: string[]): void {
     const copy = await copies.add(periodOf(kept, 0), { ...present, ...entries });
     kept.losses.push(...entered.map((one) => ({ copy, ...one })));
   });
+}
+
+function keepAs(name: string): void {
+  const { [formerNames]: _, [seenName]: __, ...entries } = readStorage();
+  try {
+    sessionStorage.setItem(name, JSON.stringify(entries));
+  } catch {
+    // There is no room for lists with photos.
+  }
+}
+
+/** To be called before other code runs in the page than that with which the user has last done something. */
+export function keepLeft(): void {
+  const isLeft = sessionStorage.getItem(leftName) !== null;
+  if (mark.test(window.name) && sessionStorage.getItem(seenName) !== null && !isLeft)
+    keepAs(leftName);
 }
 
 /**
@@ -58,16 +82,17 @@ export function goOnLooking(): boolean {
     return false;
   }
   Object.defineProperty(window, "localStorage", { get: () => sessionStorage });
-  const noteSeen = ({ isTrusted }: Event) => {
-    if (!isTrusted || sessionStorage.getItem(seenName) !== null) return;
-    try {
-      sessionStorage.setItem(seenName, JSON.stringify(readStorage()));
-    } catch {
-      // There is no room for lists with photos.
-    }
-  };
+  keepLeft();
   for (const type of ["pointerdown", "keydown"])
-    window.addEventListener(type, noteSeen, { capture: true, once: true });
+    window.addEventListener(
+      type,
+      ({ isTrusted }) => {
+        if (!isTrusted) return;
+        sessionStorage.removeItem(leftName);
+        if (sessionStorage.getItem(seenName) === null) keepAs(seenName);
+      },
+      true,
+    );
   onPanelMessages({
     "morvint-code-went-back"(codeReturn) {
       // A restore of this version has its time.
