@@ -35,8 +35,9 @@ export function alignLines(
 
 export type Words = ReadonlySet<string>;
 
+/** Chinese and Japanese have no blanks between words: there each sign counts. */
 export const wordsOf = (text: string): Words =>
-  new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+  new Set(text.toLowerCase().match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{N}])+/gu));
 
 /** The share of common words. Two lines without any are still rather a changed one than two others. */
 export function likeness(a: Words, b: Words): number {

@@ -1,21 +1,39 @@
-import { likeness, wordsOf } from "./align-lines.ts";
+import { likeness, type Words, wordsOf } from "./align-lines.ts";
 
 /** Less is another clause, which must not get the notes and names of one that was deleted. */
 const leastLikeness = 0.8;
-const leastWords = 2;
 const maxPairs = 40_000;
 
-/** A clause is known by its words, whatever its number and amounts are now. */
-const lettersOf = (text: string) => wordsOf(text.replaceAll(/\d+/g, " "));
+interface Clause {
+  words: Words;
+  /** A clause is known by these, whatever its number and amounts are now. */
+  letters: Words;
+}
+
+const read = (text: string): Clause => ({
+  words: wordsOf(text),
+  letters: wordsOf(text.replaceAll(/\d+/g, " ")),
+});
+
+/** Numbers tell only clauses apart that are the same otherwise, such as the rents of several flats. */
+const closeness = (a: Clause, b: Clause) =>
+  likeness(a.letters, b.letters) + likeness(a.words, b.words) / 1000;
+
+interface Surroundings {
+  /** The places that the texts have come from, which count among equals. */
+  own?: readonly (number | undefined)[];
+  /** The texts that have stayed. What is as near to one of them is its copy, and not the old text. */
+  kept: readonly string[];
+}
 
 /**
  * For each text the place of the old one that it is, wherever that stood, and also with another amount; undefined for
- * a new one. `own` has the places that they have come from, which count among equals.
+ * a new one.
  */
 export function pairClauses(
   texts: readonly string[],
   old: readonly string[],
-  own: readonly (number | undefined)[] = [],
+  { own = [], kept }: Surroundings,
 ): (number | undefined)[] {
   const free = Map.groupBy(old.keys(), (at) => old[at]);
   const places = texts.map((text) => free.get(text)?.shift());
@@ -24,21 +42,26 @@ export function pairClauses(
   const rest = [...old.keys()].filter((at) => !taken.has(at));
   if (open.length * rest.length > maxPairs) return places;
 
-  const oldWords = rest.map((at) => ({ at, words: lettersOf(old[at]!) }));
-  const pairs = open
-    .map((index) => ({ index, words: lettersOf(texts[index]!) }))
-    .filter(({ words }) => words.size >= leastWords)
-    .flatMap(({ index, words }) =>
-      oldWords.map((each) => ({
+  const oldClauses = rest.map((at) => ({ at, clause: read(old[at]!) }));
+  let keptClauses: Clause[] | undefined;
+  const pairs = open.flatMap((index) => {
+    const clause = read(texts[index]!);
+    const near = oldClauses
+      .map((each) => ({
         index,
         at: each.at,
-        value: likeness(words, each.words),
+        value: closeness(clause, each.clause),
         isOwn: own[index] === each.at,
-      })),
-    )
-    .filter(({ value }) => value >= leastLikeness)
-    .toSorted((a, b) => b.value - a.value || Number(b.isOwn) - Number(a.isOwn));
-  for (const { index, at } of pairs) {
+      }))
+      .filter(({ value }) => value >= leastLikeness);
+    if (near.every(({ isOwn }) => isOwn)) return near;
+    keptClauses ??= kept.map(read);
+    const copied = keptClauses.reduce((most, each) => Math.max(most, closeness(clause, each)), 0);
+    return near.filter(({ value, isOwn }) => isOwn || value > copied);
+  });
+  for (const { index, at } of pairs.toSorted(
+    (a, b) => b.value - a.value || Number(b.isOwn) - Number(a.isOwn),
+  )) {
     if (places[index] !== undefined || taken.has(at)) continue;
     places[index] = at;
     taken.add(at);

@@ -29,7 +29,10 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
   );
   const ids = free.map(({ sourceId }) => sourceId);
   const own = changed.map(({ sourceId }) => ids.indexOf(sourceId));
-  const places = pairClauses(changed.map(read), free.map(read), own);
+  const places = pairClauses(changed.map(read), free.map(read), {
+    own,
+    kept: settled.map(read),
+  });
   const origins = new Map(changed.map((each, index) => [each, ids[places[index] ?? -1]]));
   const taken = new Set(origins.values());
   const identify = (paragraph: Paragraph): Paragraph => {

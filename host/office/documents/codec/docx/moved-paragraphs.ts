@@ -33,11 +33,15 @@ export function recogniseMoved(
       .flatMap(({ sourceId, restOf, joined = [] }) => [sourceId, restOf, ...joined]),
   );
   const gone = new Map([...old].filter(([id, text]) => text && !kept.has(id)));
-  const added = paragraphs.filter(
-    (each) => textOf(each) && !each.restOf && !each.hasObjects && !old.get(each.sourceId),
+  const { added = [], settled = [] } = Object.groupBy(paragraphs, (each) =>
+    textOf(each) && !each.restOf && !each.hasObjects && !old.get(each.sourceId)
+      ? "added"
+      : "settled",
   );
   const ids = [...gone.keys()];
-  const places = pairClauses(added.map(textOf), [...gone.values()]);
+  const places = pairClauses(added.map(textOf), [...gone.values()], {
+    kept: settled.map(textOf),
+  });
   const moved = new Map<Paragraph, string | undefined>();
   for (const [index, place] of places.entries())
     if (place !== undefined) moved.set(added[index]!, ids[place]);
