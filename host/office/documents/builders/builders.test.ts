@@ -54,7 +54,7 @@ describe("documents", () => {
       "Region|Sales||North|10||South|12|extra",
       "",
       "After it.",
-      "Growth came| |from the south.",
+      "Growth came|\n|from the south.",
       "",
       "Plans",
       "Hire",

@@ -80,7 +80,7 @@ export function styledCallout(text: MarkedText, scheme: OfficeColorScheme): Para
       shading: shadedWith(scheme.surface),
       border: { left: singleLine(scheme.secondary, 24, 14) },
       indent: { left: 240, right: 240 },
-      children: markdownRuns(text, { size: 10, color: scheme.muted }),
+      children: markdownRuns(text, { size: 10, color: scheme.muted }, "\n"),
     },
   };
 }

@@ -65,6 +65,9 @@ test.each([
   ["Ada\nRing 1\nBerlin", "Bob\nc/o Eve\nRing 2\nRome", "Bob\nc/o Eve\nRing 2\nRome\n\nHello"],
   ["Ada\nRing 1", "Bob", "Bob\nBerlin\n\nHello"],
   ["Berlin\n\nHello", "Rome\n\n2 May\n\nHello", "Ada\nRing 1\nRome\n\n2 May\n\nHello"],
+  ["Ring 1", "Ring 1\n2. Stock", "Ada\nRing 1\n2. Stock\nBerlin\n\nHello"],
+  ["Ring 1", "", "Ada\nBerlin\n\nHello"],
+  ["Hello", "Yours\n\n\n\nBob", "Ada\nRing 1\nBerlin\n\nYours\n\n\n\nBob"],
   ["  Ada\n  Ring 1", "  Bob\n  Ring 2\n  Rome", "- For\n  Bob\n  Ring 2\n  Rome"],
 ])("in an address, %j becomes %j with its lines", async (find, replace, expected) => {
   const markdown = find.startsWith(" ") ? "- For\n  Ada\n  Ring 1" : "Ada\nRing 1\nBerlin\n\nHello";

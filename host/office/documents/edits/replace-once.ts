@@ -100,7 +100,12 @@ function listAttempts(find: string, replace: string): Attempt[] {
     const attempt: Attempt = {
       count: 0,
       change(texts, isCell = false) {
-        const write = (isInLine: boolean) => readReplacement(replace, quote, isInLine || isCell);
+        const write = (isInLine: boolean, isAmongLines: boolean) =>
+          readReplacement(
+            replace,
+            isAmongLines ? { lineMark: "typed", ...quote } : quote,
+            isInLine || isCell,
+          );
         const result =
           quoted.trim() && !(isLine && isCell)
             ? replaceInParagraphs(texts, { find: quoted, heading, isLine, write })

@@ -26,8 +26,11 @@ export interface TextChange {
   heading?: string;
   /** It is found only at the start of a line. */
   isLine?: boolean;
-  /** What comes in its place: at the start of a paragraph, or else inside of a line. */
-  write(isInLine: boolean): WrittenLine[];
+  /**
+   * What comes in its place: at the start of a paragraph, or else inside of a line. Among the lines of an address,
+   * "2. Stock" begins no list, which would take in the lines below.
+   */
+  write(isInLine: boolean, isAmongLines: boolean): WrittenLine[];
 }
 
 type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
@@ -69,15 +72,23 @@ export function replaceInParagraphs(
     const first = placeOf(start);
     append(lines.map((text, index) => ({ runs: text ? [{ text }] : [], from: first + index })));
   };
+  const isInLineAt = (index: number) => index > 0 && joined[index - 1] !== paragraphEnd;
   let at = 0;
   for (const match of matches) {
     const end = match.index + match[0].length;
-    keep(at, match.index);
-    const isInLine = match.index > 0 && joined[match.index - 1] !== paragraphEnd;
+    const written = write(isInLineAt(match.index), joined[end] === "\n");
+    // As a paragraph that loses all of its text, a line of an address goes with its break.
+    const isGone =
+      written.every(({ runs, block }) => !block && !textOf(runs).trim()) &&
+      isBreak(joined[match.index - 1]) &&
+      isBreak(joined[end]);
+    const breakAbove = Number(isGone && joined[match.index - 1] === "\n");
+    const breakBelow = Number(isGone && !breakAbove && joined[end] === "\n");
+    keep(at, match.index - breakAbove);
+    const isInLine = isInLineAt(match.index);
     const goesOn = end < joined.length && joined[end] !== paragraphEnd;
     const [start, stop] = [placeOf(match.index), placeOf(end)];
     const breaksLines = texts.slice(start, stop + 1).some((text) => text.includes("\n"));
-    const written = write(isInLine);
     // In Markdown, a further line of an item stands below its text.
     const room = joined[match.index - 1] === "\n" ? written[0]?.runs[0] : undefined;
     if (room) room.text = room.text.trimStart();
@@ -88,11 +99,14 @@ export function replaceInParagraphs(
         line.heading === heading && !line.isNew ? { ...line, heading: undefined } : line,
       ),
     );
-    at = end;
+    at = end + breakBelow;
   }
   keep(at);
   return { count: matches.length, paragraphs: withoutEmptied(paragraphs, texts) };
 }
+
+/** Also at either end of the text. */
+const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
 
 type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew">;
 
@@ -160,7 +174,7 @@ function joinLines(old: string, lines: WrittenLine[], breaksLines: boolean): Wri
 
 function withoutEmptied(paragraphs: OpenParagraph[], texts: readonly string[]): OpenParagraph[] {
   const kept = paragraphs.filter(
-    ({ text, from, block }) => block || text !== "" || texts[from] === "",
+    ({ text, from, block, isRoom }) => block || isRoom || text !== "" || texts[from] === "",
   );
   return kept.length > 0 ? kept : paragraphs.slice(0, 1);
 }

@@ -23,6 +23,8 @@ export interface LineLook {
   isBody?: boolean;
   /** How deep the quote says that it stands, where items of other depths follow; -1 if it says nothing. */
   quotedDepth?: number;
+  /** An empty line, such as above a signature. */
+  isRoom?: boolean;
   /** A table or a rule, which has no text of its own here. */
   block?: DocumentBlock;
 }
@@ -60,6 +62,7 @@ export function readLines(markdown: string, withoutSyntax?: string[]): WrittenLi
     if (!children) return border ? [{ runs: [], block }] : [];
     const runs = children.map(toWrittenRun);
     if (heading) return [{ heading, runs: runs.map(({ text }) => ({ text })) }];
+    if (textOf(runs) === "") return [{ runs: [], isRoom: true }];
     return numbering ? [{ numbering, runs }] : splitLines(runs);
   });
 }
