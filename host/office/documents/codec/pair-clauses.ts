@@ -2,7 +2,8 @@ import { likeness, type Words, wordsOf } from "./align-lines.ts";
 
 /** Less is another clause, which must not get the notes and names of one that was deleted. */
 const leastLikeness = 0.8;
-const maxPairs = 40_000;
+/** So many pairs are compared, which takes a moment; in a longer text only the same words count. */
+const maxPairs = 500_000;
 
 interface Clause {
   words: Words;
@@ -40,7 +41,7 @@ export function pairClauses(
   const taken = new Set(places);
   const open = [...texts.keys()].filter((index) => places[index] === undefined);
   const rest = [...old.keys()].filter((at) => !taken.has(at));
-  if (open.length * rest.length > maxPairs) return places;
+  if (rest.length === 0 || open.length * (rest.length + kept.length) > maxPairs) return places;
 
   const oldClauses = rest.map((at) => ({ at, clause: read(old[at]!) }));
   let keptClauses: Clause[] | undefined;
