@@ -22,7 +22,7 @@ test("every way to ask tells with what a process was started, where and when", a
 });
 
 test("every way to ask tells what a process has open, and what of that was replaced", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "open-files-"));
+  const folder = mkdtempSync(join(tmpdir(), "geöffnet-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [kept, replaced] = ["kept.db", "replaced.db"].map((name) => join(folder, name));
   const files = [kept!, replaced!].map((path) => openSync(path, "w"));

@@ -67,11 +67,20 @@ function readOpenFiles(pid: number): OpenFile[] {
   }
 }
 
+/** Without a wait for the names of other computers. */
+async function listByLsof(args: string[]): Promise<string> {
+  const options = { timeoutMs: 10_000, env: { LC_ALL: "C" } };
+  const found = await runProgram("lsof", ["-nP", ...args], options).catch(() => null);
+  // It writes the bytes of letters such as "é", as it would anyway where a program is not started in a terminal.
+  return (found?.output ?? "").replaceAll(/(?:\\x[\da-f]{2})+/g, (bytes) =>
+    Buffer.from(bytes.replaceAll("\\x", ""), "hex").toString(),
+  );
+}
+
 /** As on macOS. */
 export async function askForOpenFiles(pids: readonly number[]): Promise<OpenFile[]> {
-  const args = ["+L", "-Fkn", "-p", pids.join(",")];
-  const found = await runProgram("lsof", args, { timeoutMs: 10_000 }).catch(() => null);
-  return Array.from(found?.output.matchAll(/^k(\d+)\nn(.+)$/gm) ?? [], ([, links, path = ""]) => ({
+  const found = await listByLsof(["+L", "-Fkn", "-p", pids.join(",")]);
+  return Array.from(found.matchAll(/^k(\d+)\nn(.+)$/gm), ([, links, path = ""]) => ({
     path: path.replace(deletedMark, ""),
     isDeleted: links === "0",
   }));
@@ -80,16 +89,12 @@ export async function askForOpenFiles(pids: readonly number[]): Promise<OpenFile
 /** As on macOS. */
 export async function askSystem(pids: readonly number[]): Promise<ProcessDescription[]> {
   const list = pids.join(",");
-  const options = { timeoutMs: 10_000 };
   const [{ output }, open] = await Promise.all([
-    runProgram("ps", ["-ww", "-o", listedColumns, "-p", list], options),
-    runProgram("lsof", ["-a", "-d", "cwd", "-Fpn", "-p", list], options).catch(() => null),
+    runProgram("ps", ["-ww", "-o", listedColumns, "-p", list], { timeoutMs: 10_000 }),
+    listByLsof(["-a", "-d", "cwd", "-Fpn", "-p", list]),
   ]);
   const folders = new Map(
-    Array.from(open?.output.matchAll(/^p(\d+)\n(?:f.*\n)?n(.+)$/gm) ?? [], ([, pid, path = ""]) => [
-      pid,
-      path,
-    ]),
+    Array.from(open.matchAll(/^p(\d+)\n(?:f.*\n)?n(.+)$/gm), ([, pid, path = ""]) => [pid, path]),
   );
   return readProcessList(output).map(({ pid, args, startedAt }) => ({
     args,

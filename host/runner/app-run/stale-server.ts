@@ -1,4 +1,4 @@
-import { realpathSync, statSync } from "node:fs";
+import { existsSync, realpathSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -108,8 +108,11 @@ async function usesReplacedStore(run: LocalRun, folder: string): Promise<boolean
   if (run.mode === "docker") return false;
   const files = await listOpenFiles(await listProcessTree(run.process));
   const kept = keptFilesFolder();
+  const keptPlace = existsSync(kept) ? realpathSync(kept) : kept;
   return files.some(
-    ({ path, isDeleted }) => isStoredByServer(path) && isWithin(isDeleted ? folder : kept, path),
+    ({ path, isDeleted }) =>
+      isStoredByServer(path) &&
+      (isWithin(keptPlace, path) || (isDeleted && isWithin(folder, path))),
   );
 }
 
