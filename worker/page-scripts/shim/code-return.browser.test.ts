@@ -345,7 +345,7 @@ test("an undo names what the user has entered since code has moved the list into
   await enterAndChange(
     `const all = read(); localStorage.removeItem("orders"); ${inDatabase("for (const one of all) orders.put(one)")}`,
   );
-  await page.evaluate(inDatabase('orders.put({ name: "Emil" })'));
+  await page.evaluate(inDatabase('orders.put({ name: "Emil", photo: new Uint8Array(1_000_000) })'));
   await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
   await expect.poll(readOrders).toBe(people);
   await waitForLoss("Emil");
@@ -354,7 +354,8 @@ test("an undo names what the user has entered since code has moved the list into
   await page.goto(page.url());
   await waitForNoLoss();
   await bringBack("Emil");
-  await expect.poll(readOrders).toBe('[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]');
+  const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil","photo":null}]';
+  await expect.poll(readOrders).toBe(withEmil);
 });
 
 test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {

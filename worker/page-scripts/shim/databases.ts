@@ -6,6 +6,9 @@ const { transaction } = IDBDatabase.prototype;
 /** What the page's code has last asked for, by the name of the database. */
 const asked = new Map<string, { request: IDBOpenDBRequest; version: number }>();
 
+/** Much code already takes its database as it makes the stores, also when it has made them in a draft. */
+const standsFor = new WeakMap<IDBDatabase, IDBDatabase>();
+
 /** Lets a request that the page holds speak of another one. */
 const answerWith = (
   request: IDBOpenDBRequest,
@@ -46,9 +49,10 @@ export function openNewerDatabases(): void {
   IDBDatabase.prototype.transaction = function (stores, ...options) {
     if (options[0] === "readwrite") noteSaving();
     try {
-      return transaction.call(this, stores, ...options);
+      return transaction.call(standsFor.get(this) ?? this, stores, ...options);
     } catch (error) {
-      if ((error as Error).name === "NotFoundError") fitAndLoadAnew(this.name);
+      if ((error as Error).name === "NotFoundError")
+        fitAndLoadAnew((standsFor.get(this) ?? this).name);
       throw error;
     }
   };
@@ -91,9 +95,13 @@ const settled = <Result>(request: IDBRequest<Result>) =>
  * The next code after an undo gives its database the version that the browser has from the one before, and is not
  * asked to add its own stores. And a store that the undone code has made anew may take no entry of the former one. So the
  * page's code is asked to make its stores in another database. Those that the present one lacks are added as it does that,
- * and those of another form replaced, if they are empty or the caller has kept what they hold. Returns whether some were.
+ * and those of another form replaced, if they are empty. So is one of which the caller has kept what it holds, if the new
+ * one takes what he has for it. Returns whether some were.
  */
-export async function fitStores(name: string, keptStore?: string): Promise<boolean> {
+export async function fitStores(
+  name: string,
+  kept?: { store: string; isTaken: (draft: IDBDatabase) => Promise<boolean> },
+): Promise<boolean> {
   const opening = asked.get(name);
   if (!opening) return false;
   const { request, version } = opening;
@@ -102,14 +110,21 @@ export async function fitStores(name: string, keptStore?: string): Promise<boole
   const drafting = open.call(indexedDB, draftName, version);
   drafting.addEventListener("upgradeneeded", () => {
     answerWith(request, drafting);
+    standsFor.set(drafting.result, result);
+    const entries = Object.entries(localStorage);
     const versions = { oldVersion: 0, newVersion: version };
     request.dispatchEvent(new IDBVersionChangeEvent("upgradeneeded", versions));
+    // Some code moves its lists from there into the stores that it makes.
+    for (const [key, value] of entries) if (!(key in localStorage)) localStorage[key] = value;
   });
-  const draft = await settled(drafting);
-  answerWith(request, { result, error: null, transaction: null });
+  const draft = await settled(drafting).finally(() =>
+    answerWith(request, { result, error: null, transaction: null }),
+  );
   const wanted = Array.from(draft.objectStoreNames)
     .map((store) => transaction.call(draft, store).objectStore(store))
     .map((store) => ({ store, indexes: Array.from(store.indexNames, (one) => store.index(one)) }));
+  const isReplaceable =
+    kept && draft.objectStoreNames.contains(kept.store) && (await kept.isTaken(draft));
   draft.close();
   deleteDatabase.call(indexedDB, draftName);
   const database = await settled(open.call(indexedDB, name));
@@ -119,7 +134,8 @@ export async function fitStores(name: string, keptStore?: string): Promise<boole
     if (database.objectStoreNames.contains(store)) {
       const present = transaction.call(database, store).objectStore(store);
       if (hasFormOf(present, one.store)) continue;
-      if (store !== keptStore && (await settled(present.count())) > 0) continue;
+      const isKept = isReplaceable && store === kept.store;
+      if (!isKept && (await settled(present.count())) > 0) continue;
     }
     changed.push(one);
   }

@@ -160,3 +160,47 @@ test("photos come back after the undo of code that has made their store anew in 
   await inGallery(save);
   expect(await inGallery("return read()")).toBe("dune");
 });
+
+test("an app goes on saving after it has tried to save something without a key", async () => {
+  await inGallery(`
+    localStorage.setItem("old", "[1]");
+    const opening = indexedDB.open(name, 1);
+    // Much code takes the database from both events.
+    opening.onupgradeneeded = () => {
+      window.gallery = opening.result;
+      gallery.createObjectStore("photos", { keyPath: "id" });
+      localStorage.removeItem("old");
+    };
+    await new Promise((resolve) => (opening.onsuccess = resolve));
+    window.gallery = opening.result;
+    localStorage.setItem("old", "[2]")`);
+  await expect(inGallery("change(gallery).put({})")).rejects.toThrow("key path");
+  // The stores that the code makes are compared meanwhile, in a draft.
+  const isCompared = `indexedDB.databases().then((all) => window.gallery.name.includes("draft") &&
+    !all.some(({ name }) => name.includes("draft")))`;
+  await expect.poll(() => page.evaluate(isCompared)).toBe(true);
+  await inGallery("change(gallery).put({ id: 1 })");
+  expect(await page.evaluate("localStorage.old")).toBe("[2]");
+});
+
+test("entries stay where the present code has no place for those that are to come back", async () => {
+  const upgrade = (options: string) =>
+    `(db) => {
+      if (db.objectStoreNames.contains("photos")) db.deleteObjectStore("photos");
+      db.createObjectStore("photos", ${options});
+    }`;
+  await inGallery(`change(await open(1)).put(new Blob(["sea"]), 2)`);
+  await page.goto(page.url());
+  await inGallery(
+    `change(await open(2, ${upgrade('{ keyPath: "id" }')})).put({ id: 1, title: "Dune" })`,
+  );
+  await expect.poll(async () => (await listCopies()).length).toBe(1);
+  await page.goto(page.url());
+  await inGallery(`await open(1, ${upgrade('{ keyPath: "title" }')})`);
+  await bringBack("photos");
+  await expect.poll(() => panel.evaluate(isErrorTold)).toBe(true);
+  const count = `const counting = change(await open()).count();
+    await new Promise((resolve) => (counting.onsuccess = resolve));
+    return counting.result`;
+  expect(await inGallery(count)).toBe(1);
+});

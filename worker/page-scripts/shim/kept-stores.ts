@@ -60,16 +60,16 @@ async function withCopies<Result>(run: (copies: IDBObjectStore) => Promise<Resul
 const listKeys = async (copies: IDBObjectStore) =>
   ((await settled(copies.getAllKeys())) as CopyKey[]).toReversed();
 
+const isBinary = (value: unknown) =>
+  value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value);
+
 async function describe(store: string, { keys, values }: Content) {
   const files: BlobPart[] = [];
   const toText = (content: unknown) =>
     JSON.stringify(content, (_, value: unknown) => {
       if (value instanceof Map || value instanceof Set) return [...value];
       if (typeof value === "bigint") return `${value}`;
-      const isFile =
-        typeof value === "string"
-          ? value.startsWith("data:")
-          : value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value);
+      const isFile = typeof value === "string" ? value.startsWith("data:") : isBinary(value);
       if (!isFile) return value;
       files.push(value as BlobPart);
       return null;
@@ -314,6 +314,23 @@ export async function copyAllStores(): Promise<void> {
 
 /** What the browser's other storage takes. */
 const maxListLength = 5_000_000;
+/** A store with more records has no whole list in each of them. */
+const maxLists = 20;
+
+/** Returns null for what is no list of that storage, such as all photos of a gallery. */
+function toStoredList(list: unknown[]): string | null {
+  let length = 0;
+  try {
+    return JSON.stringify(list, (_, value: unknown) => {
+      length += typeof value === "string" ? value.length : 1;
+      if (length > maxListLength) throw new RangeError("The list is too long.");
+      // As text, each of its bytes would be an entry.
+      return isBinary(value) ? null : value;
+    });
+  } catch {
+    return null;
+  }
+}
 
 /** All lists in the browser's databases: some apps have a record for each entry, and some one for the whole list. */
 export async function readStoredLists(): Promise<string[]> {
@@ -323,11 +340,11 @@ export async function readStoredLists(): Promise<string[]> {
     await withDatabase(name!, async (found) => {
       for (const store of found.objectStoreNames) {
         const { values } = await readStore(found, store);
-        const all = [values, ...values.filter((value) => Array.isArray(value))];
-        lists.push(...all.map((list) => JSON.stringify(list)));
+        const ofRecords = values.length > maxLists ? [] : values.filter(Array.isArray);
+        lists.push(...[values, ...ofRecords].flatMap((list) => toStoredList(list) ?? []));
       }
     });
-  return lists.filter(({ length }) => length < maxListLength);
+  return lists;
 }
 
 /** Those that the present code can get back, and that differ from what it has. */
@@ -388,7 +405,8 @@ export async function bringStoresBack(copy: number): Promise<boolean> {
     });
     if (!isThere) continue;
     // Code that an undo has brought back may still have the store of the undone one.
-    await fitStores(database, store).catch(() => {});
+    const isTaken = (draft: IDBDatabase) => putContent(draft, store, content);
+    await fitStores(database, { store, isTaken }).catch(() => {});
     if (await withDatabase(database, (found) => putContent(found, store, content))) isBack = true;
     else reportError(describeFailure(store));
   }
