@@ -10,6 +10,8 @@ test.each([
   ["এই বিষয\u09bcে", "বিষ\u09df", "বিষয\u09bc"],
   ["Courrier de l’étude", "l'etude", "l’étude"],
   ["Courrier de l'étude", "l’étude", "l'étude"],
+  ["Main-d’ŒUVRE : 12 h", "main-d'oeuvre", "Main-d’ŒUVRE"],
+  ["Maison des oeillets", "œillet", "oeillet"],
   ["Maroua – Dougoï", "maroua - dougoi", "Maroua – Dougoï"],
   ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
   ["平日 9時～18時", "9時〜18時", "9時～18時"],

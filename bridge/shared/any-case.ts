@@ -9,6 +9,11 @@ const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d
 for (const [letter = "", plain = ""] of ["ةه", "ىي", "یي", "کك", "٪%", "٫.", "٬,"])
   plainLetters[letter] = plain;
 
+/** French keyboards lack the letter of "main d'œuvre", which text processors write by themselves. */
+const typedAsTwo = { œ: "oe", æ: "ae" };
+Object.assign(plainLetters, typedAsTwo);
+const twoLetters = new RegExp(`(${Object.values(typedAsTwo).join("|")})`);
+
 /** A keyboard may have other digits than the text: Arabic, Persian, Hindi, Bengali and Thai ones, and Arabic signs. */
 const digits = "\u0660-\u066c۰-۹०-९০-৯๐-๙";
 
@@ -48,7 +53,7 @@ for (const [first, end] of [
     const small = letter.toLowerCase();
     const marked = small.normalize(code < 0x3000 ? "NFD" : "NFKD");
     const plain = plainLetters[small] ?? withLatinDigits(marked).replaceAll(/\p{M}/gu, "");
-    if (plain.length !== 1 || plain === small) continue;
+    if (plain === small) continue;
     plainOf.set(letter, plain);
     othersOf.set(plain, (othersOf.get(plain) ?? "") + letter);
   }
@@ -89,10 +94,20 @@ export function findAnyCase(
 /** The place in a text whose place in `anyCase` of it is given. */
 function placeIn(text: string, searchedPlace: number): number {
   let [low, high] = [0, text.length];
+  // What stands before this blank is compared once: no letter goes across one.
+  let [blank, lengthBefore] = [0, 0];
   while (low < high) {
     const middle = (low + high + 1) >> 1;
-    if (anyCase(text.slice(0, middle)).length <= searchedPlace) low = middle;
-    else high = middle - 1;
+    const length = lengthBefore + anyCase(text.slice(blank, middle)).length;
+    if (length > searchedPlace) {
+      high = middle - 1;
+      continue;
+    }
+    low = middle;
+    const next = text.lastIndexOf(" ", middle);
+    if (next <= blank) continue;
+    lengthBefore += anyCase(text.slice(blank, next)).length;
+    blank = next;
   }
   return low;
 }
@@ -106,7 +121,14 @@ export function anyCasePattern(text: string): string {
       return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}${end}`;
     return patternOfLetter(letter) + end;
   };
-  return lettersOf(anyCase(text)).map(toPattern).join("");
+  // Every second part is one of the two letters by which it is split.
+  const parts = anyCase(text).split(twoLetters);
+  return parts
+    .map((part, index) => {
+      const pattern = lettersOf(part).map(toPattern).join("");
+      return index % 2 === 0 ? pattern : `(?:${pattern}|[${othersOf.get(part)}])`;
+    })
+    .join("");
 }
 
 const accents = "[\u0300-\u036f]*";
