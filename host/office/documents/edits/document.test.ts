@@ -67,10 +67,14 @@ test.each([
   ["Berlin\n\nHello", "Rome\n\n2 May\n\nHello", "Ada\nRing 1\nRome\n\n2 May\n\nHello"],
   ["Ring 1", "Ring 1\n2. Stock", "Ada\nRing 1\n2. Stock\nBerlin\n\nHello"],
   ["Ring 1", "", "Ada\nBerlin\n\nHello"],
+  ["Ring 1", "- Ring 1\n- Ring 2", "Ada\n\n- Ring 1\n- Ring 2\n\nBerlin\n\nHello"],
+  ["Ring 1", "## Ring", "Ada\n\n## Ring\n\nBerlin\n\nHello"],
   ["Hello", "Yours\n\n\n\nBob", "Ada\nRing 1\nBerlin\n\nYours\n\n\n\nBob"],
+  ["  Ada", "  Bob", "- For\n  Bob\n  Ring 1"],
+  ["- For", "- All\n- To", "- All\n- To\n  Ada\n  Ring 1"],
   ["  Ada\n  Ring 1", "  Bob\n  Ring 2\n  Rome", "- For\n  Bob\n  Ring 2\n  Rome"],
 ])("in an address, %j becomes %j with its lines", async (find, replace, expected) => {
-  const markdown = find.startsWith(" ") ? "- For\n  Ada\n  Ring 1" : "Ada\nRing 1\nBerlin\n\nHello";
+  const markdown = /^[ -]/.test(find) ? "- For\n  Ada\n  Ring 1" : "Ada\nRing 1\nBerlin\n\nHello";
   const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
   expect((await change(file, { find, replace })).text).toBe(expected);
 });

@@ -95,7 +95,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
-  const beginsList = /^\s*(?:[-*+]|\d+[.)])\s/.test(replace);
+  const beginsBlock = /^\s*(?:[-*+]|#+|\d+[.)])\s/.test(replace);
   const inTexts = (quoted: string, looks: Omit<Quote, "isMarked">, isLine = false): Attempt => {
     const quote = { ...looks, ...readSigns(find, quoted) };
     const attempt: Attempt = {
@@ -104,7 +104,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
         const write = (isInLine: boolean, isAmongLines: boolean) =>
           readReplacement(
             replace,
-            isAmongLines && !beginsList ? { lineMark: "typed", ...quote } : quote,
+            isAmongLines && !beginsBlock ? { lineMark: "typed", ...quote } : quote,
             isInLine || isCell,
           );
         const result =

@@ -72,21 +72,26 @@ export function replaceInParagraphs(
     const first = placeOf(start);
     append(lines.map((text, index) => ({ runs: text ? [{ text }] : [], from: first + index })));
   };
-  const isInLineAt = (index: number) => index > 0 && joined[index - 1] !== paragraphEnd;
   let at = 0;
   for (const match of matches) {
     const end = match.index + match[0].length;
-    const written = write(isInLineAt(match.index), joined[end] === "\n");
+    const [above, below] = [joined[match.index - 1], joined[end]];
+    const isAmongLines = below === "\n";
+    const own = above === "\n" ? write(false, isAmongLines) : [];
+    // Among the lines of a paragraph, a heading, a list or a table ends it, and what is below begins another.
+    const splits = own[0] !== undefined && isOwnBlock(own[0]);
+    const isInLine = !splits && match.index > 0 && above !== paragraphEnd;
+    const written = splits ? own : write(isInLine, isAmongLines);
     // As a paragraph that loses all of its text, a line of an address goes with its break.
     const isGone =
       written.every(({ runs, block }) => !block && !textOf(runs).trim()) &&
-      isBreak(joined[match.index - 1]) &&
-      isBreak(joined[end]);
-    const breakAbove = Number(isGone && joined[match.index - 1] === "\n");
-    const breakBelow = Number(isGone && !breakAbove && joined[end] === "\n");
-    keep(at, match.index - breakAbove);
-    const isInLine = isInLineAt(match.index);
-    const goesOn = end < joined.length && joined[end] !== paragraphEnd;
+      isBreak(above) &&
+      isBreak(below);
+    const endsAbove = above === "\n" && (isGone || splits);
+    const startsBelow = splits && isAmongLines && isOwnBlock(written.at(-1));
+    keep(at, match.index - Number(endsAbove));
+    if (splits) paragraphs.push({ text: "", from: placeOf(match.index), runs: [] });
+    const goesOn = end < joined.length && below !== paragraphEnd;
     const [start, stop] = [placeOf(match.index), placeOf(end)];
     const breaksLines = texts.slice(start, stop + 1).some((text) => text.includes("\n"));
     // In Markdown, a further line of an item stands below its text.
@@ -99,11 +104,16 @@ export function replaceInParagraphs(
         line.heading === heading && !line.isNew ? { ...line, heading: undefined } : line,
       ),
     );
-    at = end + breakBelow;
+    at = end + Number(startsBelow || (isGone && !endsAbove && isAmongLines));
+    if (startsBelow)
+      paragraphs.push({ text: "", from: placeOf(end), runs: [], isNew: true, isBody: true });
   }
   keep(at);
   return { count: matches.length, paragraphs: withoutEmptied(paragraphs, texts) };
 }
+
+const isOwnBlock = (line?: WrittenLine): boolean =>
+  Boolean(line?.heading ?? line?.numbering ?? line?.block);
 
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
