@@ -37,7 +37,7 @@ function readProcess(pid: number): ProcessDescription[] {
   }
 }
 
-interface OpenFile {
+export interface OpenFile {
   path: string;
   /** Its folder holds it no more, or another file in its place. */
   isDeleted: boolean;

@@ -5,7 +5,6 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
 import { readServerVariables } from "#host/apps/env-file.ts";
 import { keptFilesFolder } from "#host/apps/changes/kept-files.ts";
-import { isStoredByServer } from "#host/apps/files/server-store.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -18,6 +17,7 @@ import { type LocalRun, type RunningApp, runningApps } from "../servers/running-
 import { findServer } from "../servers/serve-command.ts";
 import { appRunController } from "./controller.ts";
 import { listLoadedFiles } from "./loaded-files.ts";
+import { hasReplacedStore } from "./replaced-store.ts";
 import type { AppRunProcessState } from "./state.ts";
 
 const log = createLogger("app_run");
@@ -100,20 +100,11 @@ async function runsOldPackages(run: LocalRun, folder: string): Promise<boolean> 
   return [...former].some(([name, version]) => (installed.get(name) ?? version) !== version);
 }
 
-/**
- * Where a version or a discard has put another database in the place of the one that the server has open, everything
- * that is entered from then on would be gone with the server, or in a folder where nobody looks for it.
- */
 async function usesReplacedStore(run: LocalRun, folder: string): Promise<boolean> {
   if (run.mode === "docker") return false;
   const files = await listOpenFiles(await listProcessTree(run.process));
   const kept = keptFilesFolder();
-  const keptPlace = existsSync(kept) ? realpathSync(kept) : kept;
-  return files.some(
-    ({ path, isDeleted }) =>
-      isStoredByServer(path) &&
-      (isWithin(keptPlace, path) || (isDeleted && isWithin(folder, path))),
-  );
+  return hasReplacedStore(files, { folder, kept: existsSync(kept) ? realpathSync(kept) : kept });
 }
 
 async function runsOldCode(
