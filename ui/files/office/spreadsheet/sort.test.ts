@@ -142,6 +142,8 @@ test.each([
     3,
   ],
   ["less a deposit", [...ponton, ["Deposit", "2"], ["To pay", "=SUM(B3:B4)-B5"]], 2, 3],
+  ["and what is not taxed", [...ponton, ["Fuel", "2"], ["To pay", "=SUM(B3:B4)*1.2+B5"]], 2, 3],
+  ["without the last entry", [...ponton, ["Fuel", "2"], ["Tax", "=SUM(B3:B4)*0.2"]], 2, 3],
 ])("a sort leaves the entries of a total %s in its range", (_, texts, from, to) => {
   const sheet = sheetOf(texts);
   const summary = sheetOf([["Fees", "=SUM(Sheet1!B3:B4)"]], "Summary");
@@ -160,6 +162,50 @@ test("of several groups in one list, the one with the selected cell is sorted", 
     [6, 7],
     [6, 7],
   ]);
+});
+
+test("of several groups without names, the one with the selected cell is sorted", () => {
+  const sheet = sheetOf([
+    ["Month", "Sales"],
+    ["January", "5"],
+    ["February", "7"],
+    ["First", "=SUM(B2:B3)"],
+    ["March", "3"],
+    ["April", "4"],
+    ["Second", "=SUM(B5:B6)"],
+    ["Tax", "=B7*0.2"],
+    ["Fee", "2"],
+    ["To pay", "=SUM(B7:B9)"],
+  ]);
+  expect(findTableRows(sheet.grid, { row: 2, col: 0 })).toMatchObject({ from: 1, to: 2 });
+  for (const row of [5, 8])
+    expect(findTableRows(sheet.grid, { row, col: 0 })).toMatchObject({ from: 4, to: 5 });
+});
+
+test.each(["=INDEX(F$2:F$3,MATCH(A2,E$2:E$3,0))", "=COUNTIF(A$1:A1,A2)", "=C2/AVERAGE(C$2:C$3)"])(
+  "a formula that each entry has, as %s, is no total",
+  (formula) => {
+    const rows = [2, 3, 4, 5, 6].map((row) => [
+      "b",
+      formula.replace(/(?<!\$)([AC])([12])/g, (_, col, at) => `${col}${row - 2 + Number(at)}`),
+      "1",
+    ]);
+    const sheet = sheetOf([["Item", "Price", "Amount"], ...rows, ["We pay", "=SUM(B2:C6)"]]);
+    expect(findTableRows(sheet.grid, { row: 1, col: 0 })).toMatchObject({ from: 1, to: 5 });
+  },
+);
+
+test("of two lists beside each other that have their own totals, only one is sorted", () => {
+  const sheet = sheetOf([
+    ["Income", "", "", "Costs", ""],
+    ["b", "5", "", "x", "3"],
+    ["a", "7", "", "y", "2"],
+    ["Total", "=SUM(B2:B3)", "", "z", "1"],
+    ["", "", "", "Total", "=SUM(E2:E4)"],
+  ]);
+  const [income, costs] = [0, 3].map((col) => findTableRows(sheet.grid, { row: 1, col }));
+  expect(income).toEqual({ from: 1, to: 2, cols: [0, 1] });
+  expect(costs).toEqual({ from: 1, to: 3, cols: [3, 4] });
 });
 
 test("the first entry below the name of a group, which a total adds up, is no header", () => {

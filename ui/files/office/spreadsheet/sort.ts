@@ -4,6 +4,7 @@ import {
   hasFigure,
   isFormula,
   readTypedCell,
+  shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { orderOf } from "#bridge/shared/office/formula/compare.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
@@ -20,7 +21,12 @@ import type {
   SheetRange,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
-import { isClosingRow, isOpeningRow, keepBalances } from "#bridge/shared/office/formula/chains.ts";
+import {
+  isClosingRow,
+  isOpeningRow,
+  isSame,
+  keepBalances,
+} from "#bridge/shared/office/formula/chains.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
@@ -47,20 +53,30 @@ const isFilled = (cell: SheetCell) => cell.text !== "";
 const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
 
 /** A row that sums up the rows above it, from the first entry on: above that may stand the name of a group. */
-function isTotal(grid: Grid, row: number, firstRow: number, firstEntry: number): boolean {
-  const cells = grid[row] ?? [];
+function isTotal(
+  grid: Grid,
+  row: number,
+  [firstCol, lastCol]: Span,
+  firstRow: number,
+  firstEntry: number,
+): boolean {
+  const cells = (grid[row] ?? []).slice(firstCol, lastCol + 1);
   // The second entry of a running balance reads the first one, and no more of the list.
-  const readsAbove = (cell: SheetCell) => {
+  const readsAbove = (cell: SheetCell, at: number) => {
     if (!isFormula(cell)) return false;
+    // Entries may look something up in a table beside the list.
     const above = findInputs(cell.text).references.filter(
       ({ sheet, range }) =>
         sheet === null &&
         range.maxRow < row &&
         range.maxRow >= firstRow &&
-        range.minCol === range.maxCol,
+        range.minCol >= firstCol &&
+        range.maxCol <= lastCol,
     );
     const first = Math.min(...above.map(({ range }) => Math.max(range.minRow, firstRow)));
-    return first <= firstEntry && above.some(({ range }) => range.maxRow > first);
+    if (first > firstEntry || !above.some(({ range }) => range.maxRow > first)) return false;
+    // What the entry before has as well is no sum of the list, such as a number from =MAX(A$2:A8)+1.
+    return !isSame(shiftCell(cell, -1, 0), cellAt(grid, { row: row - 1, col: firstCol + at }));
   };
   return isTotalLabel(cells.find(isFilled)?.text ?? "") || cells.some(readsAbove);
 }
@@ -144,14 +160,19 @@ function keepTotals(
   const formulas = (cells: Grid[number]) =>
     formulasOfRow(cells).map(({ col, references }) => {
       const own = references.flatMap(({ sheet, range }) => (sheet === null ? range : []));
-      return { ranges: own.filter(isOwn), subtracts: formulaIn(cells[col]!).includes("-") };
+      return { col, ranges: own.filter(isOwn), text: formulaIn(cells[col]!) };
     });
-  const total = grid.slice(to + 1).find((cells) => filledCells(cells) > 0) ?? [];
-  const ends = formulas(total).flatMap(({ ranges, subtracts }) => {
-    const list = ranges.find(({ minRow, maxRow }) => minRow <= firstEntry && maxRow > firstEntry);
-    const end = list?.maxRow ?? to;
-    const hasMore = ranges.some(({ minRow, maxRow }) => minRow > end && maxRow <= to);
-    return subtracts && hasMore ? end : [];
+  const total = grid.slice(to + 1).find((row) => filledCells(row) > 0) ?? [];
+  const ends = formulas(total).flatMap(({ col, ranges, text }) => {
+    const read = ranges.filter(({ minRow, maxRow }) => minRow <= to && maxRow >= from);
+    if (col < cols[0] || col > cols[1] || !read.some(({ minRow }) => minRow <= firstEntry))
+      return [];
+    // In =SUM(B2:B4)+B5 all are alike, but not in =SUM(B2:B4)*1.2+B5.
+    const list = /[-*/]/.test(text)
+      ? read.find(({ minRow, maxRow }) => minRow <= firstEntry && maxRow > firstEntry)
+      : undefined;
+    const end = list?.maxRow ?? Math.max(...read.map(({ maxRow }) => maxRow));
+    return end > firstEntry ? end : [];
   });
   const last = Math.min(to, ...ends);
 
@@ -175,7 +196,8 @@ function rowsOfList(
   let firstEntry = top;
   while (firstEntry <= maxRow && holdsTexts(own[firstEntry] ?? [])) firstEntry++;
   let end = top - 1;
-  const isEnd = (row: number) => isTotal(own, row, top, firstEntry) || isClosingRow(grid, row);
+  const isEnd = (row: number) =>
+    isTotal(grid, row, [minCol, maxCol], top, firstEntry) || isClosingRow(grid, row);
   while (end < maxRow && !(end >= top && isEnd(end + 1))) end++;
   // The cell right below a list, where the next entry is typed, counts as a part of it.
   while (end > top && filledCells(own[end]) === 0) end--;
@@ -199,6 +221,13 @@ function findBeside(grid: Grid, list: CellRange, step: 1 | -1): CellRange | unde
   return undefined;
 }
 
+/** Whether cells that end with a sum of their own are another list, such as the expenses beside the income. */
+function hasOtherTotal(grid: Grid, part: CellRange, last: number): boolean {
+  const { to } = rowsOfList(grid, part);
+  const total = (grid[to + 1] ?? []).slice(part.minCol, part.maxCol + 1);
+  return to !== last && to < part.maxRow && total.some(isFormula);
+}
+
 /**
  * An empty column, such as a new one, does not end a list whose rows all go on behind it: a sort would give
  * the amounts there to other entries.
@@ -215,11 +244,21 @@ function acrossEmptyColumns(grid: Grid, list: CellRange): CellRange {
     };
     const { from, to } = rowsOfList(grid, whole);
     const firstData = Math.max(from, whole.minRow + 1);
-    if ([list, beside].every(({ minRow, maxRow }) => minRow < firstData && maxRow >= to))
-      return acrossEmptyColumns(grid, whole);
+    const isPart = (part: CellRange) =>
+      part.minRow < firstData && part.maxRow >= to && !hasOtherTotal(grid, part, to);
+    if ([list, beside].every(isPart)) return acrossEmptyColumns(grid, whole);
   }
   return list;
 }
+
+/** Whether a row has the sum of the rows right above it, and of none before the first one. */
+const addsUp = (grid: Grid, row: number, [first, last]: Span) =>
+  formulasOfRow(grid[row] ?? []).some(({ references }) =>
+    references.some(
+      ({ sheet, range: { minRow, maxRow } }) =>
+        sheet === null && minRow >= first && minRow < maxRow && maxRow === last,
+    ),
+  );
 
 /** The rows to sort of the list around a cell. */
 export function findTableRows(
@@ -231,11 +270,15 @@ export function findTableRows(
   if (!list) return { from: 0, to: -1, cols: [0, -1] };
   const whole = acrossEmptyColumns(grid, list);
   const rows = rowsOfList(grid, whole, elsewhere);
-  // Below its total may stand the name of the next group, and the cell be in that.
-  for (let name = Math.min(at.row, whole.maxRow); name > rows.to + 1; name--) {
-    if (!holdsTexts((grid[name] ?? []).slice(whole.minCol, whole.maxCol + 1))) continue;
-    const group = rowsOfList(grid, { ...whole, minRow: name - 1 }, elsewhere);
-    return group.to > group.from ? group : rows;
+  // Below its total may stand the next group, with or without a name, and the cell be in that.
+  for (let above = Math.min(at.row, whole.maxRow); above > rows.to; above--) {
+    const isName = holdsTexts((grid[above] ?? []).slice(whole.minCol, whole.maxCol + 1));
+    if (isName ? above === rows.to + 1 : !addsUp(grid, above, [0, above - 1])) continue;
+    const minRow = isName ? above - 1 : above;
+    const group = rowsOfList(grid, { ...whole, minRow }, elsewhere);
+    if (isName) return group.to > group.from ? group : rows;
+    const isGroup = group.from > above && group.to > group.from;
+    if (isGroup && addsUp(grid, group.to + 1, [group.from, group.to])) return group;
   }
   return rows;
 }
