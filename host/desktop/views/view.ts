@@ -118,7 +118,7 @@ export class View implements EmbeddedView {
   }
 
   async load(url: string): Promise<void> {
-    await this.#prepareToLeave(url);
+    await this.#prepareToLeave(url, { isNew: true });
     const { errorText, isDownload } = await this.#session.send("Page.navigate", { url });
     if (errorText) {
       this.#endLeaving(false);
@@ -305,9 +305,9 @@ export class View implements EmbeddedView {
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== mainFrameId || frame.url === blankPage) return;
-      this.#endLeaving(true);
       const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
       this.#change({ url, title: "" });
+      this.#endLeaving(true);
       this.#surface.redraw();
     });
     session.on("Page.downloadWillBegin", ({ suggestedFilename }) =>
@@ -345,13 +345,16 @@ export class View implements EmbeddedView {
     const entry = entries[currentIndex + step];
     if (!entry || entry.url === blankPage) return;
     // Without the cache the browser would send a form again to show its answer, also in a frame, and with it an order.
-    await this.#prepareToLeave(entry.url, true);
+    await this.#prepareToLeave(entry.url, { needsCache: true });
     this.#refuseForm(entry.url);
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  async #prepareToLeave(nextUrl: string, needsCache = false): Promise<void> {
-    this.#holdFormsUntilLeft();
+  async #prepareToLeave(
+    nextUrl: string,
+    { isNew = false, needsCache = false } = {},
+  ): Promise<void> {
+    this.#holdFormsUntilLeft(isNew ? undefined : nextUrl);
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
     if (this.isLoading()) await this.stopLoading();
     await endIfStuck(this.#session);
@@ -359,15 +362,22 @@ export class View implements EmbeddedView {
   }
 
   /**
-   * What a page sends as it goes waits, and ends with it. The page that comes may send a form by itself, as sign-ins
-   * do that lead on. An address may also lead to a place in the same page, whose scripts may act then.
+   * What a page sends as it goes waits, and ends with it. A new page may send a form by itself, as sign-ins do that
+   * lead on. One that comes again may have ordered something that way, such as "You are being led to your bank". An
+   * address may also lead to a place in the same page, whose scripts may act then.
    */
-  #holdFormsUntilLeft(): void {
+  #holdFormsUntilLeft(knownUrl?: string): void {
     const { mayPost } = this.formRules;
     if (!mayPost) return;
     const { promise: hasGone, resolve } = Promise.withResolvers<boolean>();
-    this.#endLeaving = resolve;
-    this.#mayPostAsLeft = async (form) => (await hasGone) || mayPost(form);
+    let comesAgain = false;
+    this.#endLeaving = (isGone) => {
+      // Else a sign-in has come in its place.
+      if (isGone) comesAgain = this.url() === knownUrl;
+      resolve(isGone);
+    };
+    this.#mayPostAsLeft = async (form) =>
+      comesAgain ? mayPost(form) : (await hasGone) || mayPost(form);
   }
 
   /** The browser asks again for an answer that it may not keep, and the page would wait for itself to go. */

@@ -717,8 +717,8 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
-  test("a mission's worker orders nothing again by going back to an answer that is not kept", async () => {
-    const { turn } = startWorkerTurn(["approved"]);
+  test("a mission's worker orders nothing again by going back", async () => {
+    const { turn, asked } = startWorkerTurn(["approved"]);
     const headers = { "Content-Type": "text/html", "Cache-Control": "no-store" };
     const order = `<form method="post" action="paid"><button>Order</button></form>`;
     server.script(/GET .*basket/, () => new Response(order, { headers }));
@@ -731,6 +731,16 @@ describe("the agent's tool", () => {
     expect(await turn.result("go_back")).toEqual({ url: site("cookies") });
     expect(await turn.run("read_page")).toContain("Cookies: ");
     expect(ordered).toHaveBeenCalledOnce();
+
+    const wait = `<form method="post" action="charged"></form><script>onload = () => setTimeout(() => document.forms[0].submit(), 100)</script>`;
+    server.script(/GET .*to-your-bank/, () => new Response(wait, { headers }), { times: 2 });
+    const charged = vi.fn(() => new Response("Thanks", { headers }));
+    server.script(/charged/, charged, { times: 2 });
+    await turn.run("go_to_url", { url: site("to-your-bank") });
+    await expect.poll(() => turn.run("read_page")).toContain("charged");
+    await turn.run("go_back");
+    await expect.poll(() => asked.length + charged.mock.calls.length).toBe(3);
+    expect(charged).toHaveBeenCalledOnce();
     turn.window.destroy();
   });
 
