@@ -93,8 +93,11 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
   session.focusGrid();
   // The sheet of the formula is shown again, and the press was meant for this one.
   if (isPickingElsewhere) return;
-  // The menu of a column sorts the table around the selected cell.
-  if (event.button === 2 && row === undefined && col === session.position.col) return;
+  // The menu of a column sorts the list around the selected cell, so its row is kept.
+  if (event.button === 2 && row === undefined && col !== undefined) {
+    if (col !== session.position.col) session.selectColumn(col);
+    return;
+  }
   const { anchor: began } = session.selection;
   if (!isCell) {
     const from = { row: row === undefined ? 0 : began.row, col: col === undefined ? 0 : began.col };

@@ -284,6 +284,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.#setSelection({ anchor, focus });
   }
 
+  /** The cell in the same row stays the one that is typed into. */
+  selectColumn(col: number): void {
+    const active = { row: this.position.row, col };
+    this.#setSelection({ anchor: { row: 0, col }, focus: { row: this.lastCell.row, col }, active });
+  }
+
   #setSelection(selection: Selection): void {
     this.set({ selections: { ...this.state.selections, [this.sheet.id]: selection } });
   }

@@ -303,6 +303,22 @@ test("the sheet is unsaved after a failure, and after an undo and another edit",
   await expect.element(button("Save")).toBeEnabled();
 });
 
+test("the menu of another column sorts the list around the selected cell", async () => {
+  const list = [
+    ["Name", "Cost"],
+    ["b", "2"],
+    ["a", "1"],
+  ];
+  const { disk } = await open([...list, [""], ["Other", "Cost"], ["d", "4"], ["c", "3"]]);
+  await userEvent.click(cell("A6"));
+  await page.getByRole("columnheader", { name: "B", exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Sort A → Z" }).click();
+  await button("Save").click();
+  await expect.element(button("Save")).toBeDisabled();
+  const names = textsOf(disk.sheets[0]!.grid, 7, 1).flat();
+  expect(names).toEqual(["Name", "b", "a", "", "Other", "c", "d"]);
+});
+
 test("sorting keeps blank rows last; a search replaces literally and doesn't hold the cursor", async () => {
   const { disk } = await open([
     ["n", "a.b"],
