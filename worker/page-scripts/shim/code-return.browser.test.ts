@@ -358,7 +358,8 @@ test("an undo names what the user has entered since code has moved the list into
   await expect.poll(readOrders).toBe(withEmil);
 });
 
-test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {
+/** Shows a version from before code that has brought the entries into another form. */
+async function lookAtFormer() {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const present = await readOrders();
@@ -367,6 +368,11 @@ test("a version at which the user only looks gets the entries in its own form, a
   const at = Date.now();
   await tell({ since, isLook: true, at });
   await expect.poll(readOrders).toBe(people);
+  return { present, at, tell };
+}
+
+test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {
+  const { present, at, tell } = await lookAtFormer();
   await page.evaluate("localStorage.setItem('orders', '[]')");
   const end = { since: at, isLook: false, at };
   await expect.poll(() => tell(end).then(readOrders)).toBe(present);
@@ -374,14 +380,7 @@ test("a version at which the user only looks gets the entries in its own form, a
 });
 
 test("what the user enters during a look at a version is named after it, and can come back", async () => {
-  const since = Date.now();
-  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
-  const present = await readOrders();
-  const tell = (codeReturn: { since: number; isLook: boolean; at: number }) =>
-    post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
-  const at = Date.now();
-  await tell({ since, isLook: true, at });
-  await expect.poll(readOrders).toBe(people);
+  const { present, at, tell } = await lookAtFormer();
   const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);

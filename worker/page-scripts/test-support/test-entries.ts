@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished } from "vitest";
-import { next, openPanel, page, panel, post, startTestPage } from "./test-page.ts";
+import { next, page, panel, post, renewStorage, startTestPage } from "./test-page.ts";
 
 export const people = '[{"name":"Anna"},{"name":"Ben"}]';
 export const readOrders = () => page.evaluate("localStorage.orders");
@@ -18,10 +18,7 @@ export function startEntriesPage(): void {
   startTestPage();
   // A page has long begun when the user first enters something.
   beforeEach(judgeNow);
-  afterEach(async () => {
-    await panel.close();
-    await openPanel();
-  });
+  afterEach(renewStorage);
 }
 
 /** Enters a list as a user does, and runs code that has come since. */

@@ -176,11 +176,14 @@ const judgeOnDemand = `{
   window.judgeNow = () => waiting.forEach((judge) => judge());
 }`;
 
-/** In a browser that has stored nothing yet. */
-export async function openPanel(): Promise<void> {
-  panel = await browser.newPage();
-  panel.setDefaultTimeout(0);
-  await panel.addInitScript(judgeOnDemand);
+let storages = 0;
+
+/** From the next page on, all has another address, under which the browser has stored nothing yet. */
+export function renewStorage(): void {
+  const host = `app${++storages}.localhost`;
+  [proxyUrl, panelUrl] = [proxyUrl, panelUrl].map((url) =>
+    url.replace(/(?:app\d+\.)?localhost/, host),
+  ) as [string, string];
 }
 
 /** Each test begins with the app in a frame of the panel, as the preview has it. */
@@ -194,7 +197,7 @@ export function startTestPage(): void {
           targetOrigin: await listen(serveHtml(() => app)),
           fixedHeaders: {},
         }),
-        panelOrigin: "http://localhost:* http://127.0.0.1:*",
+        panelOrigin: "http://localhost:* http://*.localhost:* http://127.0.0.1:*",
         serviceWorker: resources.get("velkrin-studio-sw.js"),
         injector: createInjector(resources, "", () => {}),
       }),
@@ -206,7 +209,9 @@ export function startTestPage(): void {
       ),
     );
     browser = await chromium.launch({ executablePath: findBrowser()?.path });
-    await openPanel();
+    panel = await browser.newPage();
+    panel.setDefaultTimeout(0);
+    await panel.addInitScript(judgeOnDemand);
   });
 
   beforeEach(async () => {
