@@ -45,6 +45,7 @@ test("a server in a folder beside the pages is given what replaces its own", asy
     ".env": "TITLE=a\n",
     ".env.local": "URL=b\\$1\nTITLE=b\nREFERENCE=$URL\nNEW=b\nPORT=3000\n",
     "server/.env": "URL=a\nREFERENCE=a\nPORT=4000\n",
+    "server/.env.test": "URL=c\n",
   });
   expect((await readServerVariables(folder)).given).toEqual({ URL: "b$1" });
 });

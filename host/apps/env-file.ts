@@ -19,6 +19,7 @@ import {
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
+import { readManifest } from "./files/workspace.ts";
 import {
   hasOwnServer,
   readDependencies,
@@ -185,7 +186,7 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
   const isPart = await runsPart(appPath);
   // Beside the framework, a server in a folder of its own may run, with the `.env` there.
   if (!isPart && (await readsEnvLocal(appPath)))
-    return readReplacements(appPath, (name) => name !== ".env");
+    return readReplacements(appPath, (name) => name !== ".env", "development");
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
   const kept = isPart ? /^NODE_ENV$/ : ofFramework;
   const variables = Object.entries(parseEnv(text ?? "")).filter(([name]) => !kept.test(name));
@@ -195,24 +196,43 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
 }
 
 /**
- * What commands have to be given. Most scripts read none but `.env`: a migration would change the database there,
+ * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,
  * while the preview shows another.
  */
-export const readCommandVariables = (appPath: string): Promise<NodeJS.Dict<string>> =>
-  readReplacements(appPath, () => true);
+export async function readCommandVariables(
+  appPath: string,
+  command: string,
+): Promise<NodeJS.Dict<string>> {
+  const manifest = await readManifest(appPath, "").catch(() => null);
+  const scripts = new Map(Object.entries(Object(manifest?.scripts)));
+  const run = command.split(/[\s;&|"']+/).map((word) => scripts.get(word));
+  return readReplacements(appPath, () => true, [command, ...run].join(" "));
+}
+
+/** Tests may empty their database, and read its address from `.env.test`. */
+const runsTests =
+  /(?<![a-z])(?:(?:vi|py|unit)?tests?|phpunit|r?spec|jest|mocha|ava|cypress|playwright|e2e)(?![a-z])/i;
+
+/** Whether a command is for what a file such as `.env.production` is for, and may read it. One as `web/.env.local` is for all. */
+function isFor(command: string, name: string): boolean {
+  const purpose = basename(name).replaceAll(/^\.env\W?|\W?local$/g, "");
+  if (purpose === "test") return runsTests.test(command);
+  return purpose === "" || command.split(/\W+/).includes(purpose);
+}
 
 /**
- * What `.env.local` has in the place of values of the `.env` files that `counts` returns true for. Where further files,
- * such as `.env.test`, have a value of their own, it is left to whoever reads these.
+ * What `.env.local` has in the place of values of the `.env` files that `counts` returns true for. Where other files
+ * that are for the same as the command have a value of their own, it is left to that.
  */
 async function readReplacements(
   appPath: string,
   counts: (name: string) => boolean,
+  command: string,
 ): Promise<NodeJS.Dict<string>> {
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
   if (!text) return {};
   const files = (await readVariableFiles(appPath, "{,*/,*/*/}.env*"))
-    .filter(({ name }) => name !== envLocalName && isSecretPath(name))
+    .filter(({ name }) => name !== envLocalName && isSecretPath(name) && isFor(command, name))
     .map((file) => ({ ...file, values: parseEnv(file.text) }));
   const expands = await expandsReferences(appPath);
   const entries = Object.entries(parseEnv(text)).filter(([key, value = ""]) => {

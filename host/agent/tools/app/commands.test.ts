@@ -518,16 +518,22 @@ test("what a program prints is shown without the secrets of the app and the shel
 test("a migration changes the database that the preview shows", async () => {
   trustCommands();
   const app = host.addApp({
-    ".env": "DB=customers\nTEST_DB=a\nSAME=a\n",
-    ".env.local": "DB=trial\nTEST_DB=b\nSAME=a\nNEW=b\n",
-    ".env.test": "TEST_DB=c\n",
+    "package.json": '{ "scripts": { "check": "jest" } }',
+    ".env": "DB=customers\nSAME=a\n",
+    ".env.local": "DB=trial\nSAME=a\nNEW=b\n",
+    ".env.test": "DB=tests\n",
     ".env.production": "DB=customers\n",
+    ".env.bak": "DB=old\n",
     ".env.example": "DB=\n",
   });
-  const print = shell('echo "$DB, $TEST_DB, $SAME, $NEW"');
-  expect(await startTestTurn(host, app).call("execute_command", print)).toBe(
-    "Command exited with code 0.\nAs the preview, it had these of .env.local and not those of .env: DB\ntrial, , ,",
+  const run = (script: string) =>
+    startTestTurn(host, app).call("execute_command", shell(`${script}; echo "$DB, $SAME, $NEW"`));
+  expect(await run(": prisma@latest migrate dev")).toBe(
+    "Command exited with code 0.\nAs the preview, it had these of .env.local and not those of .env: DB\ntrial, ,",
   );
+  // Tests have a database of their own, which they may empty.
+  for (const tests of [": npm test", ": npm run check"])
+    expect(await run(tests)).toBe("Command exited with code 0.\n, ,");
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {

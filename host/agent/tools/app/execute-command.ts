@@ -163,7 +163,8 @@ function runCommand(
       const manager = choosePackageManager({ signal, pnpmAvailable: true });
       // The user may have another version of it, or none: the project keeps its packages and lock file.
       const ownVersion = manager.startsWith(`${command}@`) ? npxOptionsFor(manager) : [];
-      const variables = mayRunToolsOf(appId) ? await readCommandVariables(folder) : {};
+      const line = [command, ...args].join(" ");
+      const variables = mayRunToolsOf(appId) ? await readCommandVariables(folder, line) : {};
       // With the pnpm that the app was installed with. npm warns of each of its settings.
       const env = {
         ...(await commitAuthorVariables(folder)),
@@ -173,7 +174,6 @@ function runCommand(
         GIT_EDITOR: ":",
       };
       const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
-      const line = [command, ...args].join(" ");
       const own = { ...(changesPackages.test(line) && installation), words: line, output: "" };
       const run = async () => {
         const result = await spawnBuffered({
