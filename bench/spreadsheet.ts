@@ -35,9 +35,14 @@ export async function benchmarkSpreadsheet(): Promise<Figure[]> {
     const timeOfEach = await startStepClock(page, rounds);
     const editing = await timeOfEach(() => page.keyboard.type("0\n"));
     const scrolling = await timeOfEach((round) =>
-      page
-        .locator("[role=grid]")
-        .evaluate((grid, share) => grid.scrollTo(0, grid.scrollHeight * share), round / rounds),
+      page.locator("[role=grid]").evaluate(
+        // The grid has no box of its own.
+        (grid, share) => {
+          const scroller = grid.parentElement!.parentElement!;
+          scroller.scrollTo(0, scroller.scrollHeight * share);
+        },
+        round / rounds,
+      ),
     );
     return Object.entries({
       "script for an edit": editing,
