@@ -70,7 +70,7 @@ function findMovedNames(before: Workbook, after: Workbook): Set<string> {
 export const keyOf = ({ sheet, row, col }: WorkbookPosition) => `${sheet} ${row} ${col}`;
 
 /** Beyond so many cells, finding the formulas that read each one needs an index. */
-const maxCellsWithoutIndex = 100;
+const maxCellsWithoutIndex = 10;
 
 /** Adds the formulas that `isAffected` finds, and all that depend on any of the cells. */
 export function withDependents(
