@@ -1,6 +1,10 @@
 // When rows or columns were inserted or deleted, all that a tree does not show has to follow: merges,
 // notes, rules, filters, tables, charts, names. It is done before the tree's sheets are written.
-import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  cellAddress,
+  parseCellAddress,
+  rangeLabel,
+} from "#bridge/shared/office/formula/addresses.ts";
 import {
   moveFormula,
   moveOwnCell,
@@ -103,6 +107,21 @@ function moveCell(reference: string, moves: Moves): string {
   return moved ? cellAddress(moved) : "";
 }
 
+/** Sorted entries take their merged cells along. Those that are parted share none: one would get the group of another. */
+function moveMerge(ranges: string, moves: Moves): string {
+  return moves.reduce((range, move) => {
+    const [from, to = from] = range.split(":").map(parseCellAddress);
+    if (!move.sorted || !from || !to) return moveRanges(range, [move]);
+    const rows = Array.from(
+      { length: to.row - from.row + 1 },
+      (_, at) => moveOwnCell({ row: from.row + at, col: from.col }, [move])!.row,
+    );
+    const [row = from.row] = rows;
+    const isTogether = rows.every((each, at) => each === row + at);
+    return isTogether ? rangeLabel({ ...from, row }, { ...to, row: rows.at(-1) ?? row }) : "";
+  }, ranges);
+}
+
 /** "" for what belonged to deleted cells. */
 function moveElement(element: XmlElement, moves: Moves): string {
   const { name, attributes, children } = element;
@@ -119,9 +138,11 @@ function moveElement(element: XmlElement, moves: Moves): string {
     const isOwned = ownedByCell.has(name) && isOneCell(ranges);
     // A rule is for a whole list, but no merge and no array formula may cover an inserted cell.
     const joined = key === "sqref" ? moves : moves.map((move) => ({ ...move, joins: undefined }));
-    const moved = isOwned ? moveCell(ranges, moves) : moveRanges(ranges, joined);
+    const isMerge = name === "mergeCell";
+    const moveAll = isMerge ? moveMerge : moveRanges;
+    const moved = isOwned ? moveCell(ranges, moves) : moveAll(ranges, joined);
     // A merge of a single cell is none.
-    const isGone = moved === "" || (name === "mergeCell" && isOneCell(moved));
+    const isGone = moved === "" || (isMerge && isOneCell(moved));
     if (isGone && !alwaysKept.has(name)) return "";
     if (moved !== ranges) changes[key] = moved || "A1";
   }

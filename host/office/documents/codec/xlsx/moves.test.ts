@@ -155,16 +155,18 @@ test("a row below the totals of a table is no part of it, and a column beside th
   expect(await rangeAfter("col", 2)).toBe("A1:C3");
 });
 
-test("notes, links and hidden rows go along when rows are sorted", async () => {
+test("notes, links, hidden rows and merged cells go along when rows are sorted", async () => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Data");
   sheet.addRows([["Name"], ["Rent"], ["Food"], ["Fun"]]);
+  // Only the entries of the second group stay together.
+  for (const range of ["B2:C2", "D2:D3", "E3:E4"]) sheet.mergeCells(range);
   sheet.getCell("A2").note = "Too much";
   sheet.getRow(2).hidden = true;
   sheet.getCell("A4").value = { text: "Fun", hyperlink: "https://example.com" };
   const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const moves: SheetMove[] = [
-    { axis: "row", at: 1, count: 0, sorted: { order: [1, 2, 0], cols: [0, 0] } },
+    { axis: "row", at: 1, count: 0, sorted: { order: [1, 2, 0], cols: [0, 4] } },
     { axis: "row", at: 0, count: 1 },
   ];
   const [data] = tree.worksheets;
@@ -184,6 +186,10 @@ test("notes, links and hidden rows go along when rows are sorted", async () => {
     "<x:Row>4",
   ]);
   expect(markup.match(/<row [^>]*hidden="[^>]*/g)).toEqual([expect.stringContaining('r="5"')]);
+  expect(markup.match(/<mergeCell ref="[^"]*/g)).toEqual([
+    '<mergeCell ref="B5:C5',
+    '<mergeCell ref="E3:E4',
+  ]);
 });
 
 test("a workbook stays valid when the row with its only note and sparkline goes", async () => {
