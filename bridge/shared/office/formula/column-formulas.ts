@@ -2,8 +2,16 @@
 // total would leave it out.
 import { isTotalLabel } from "../total-label.ts";
 import type { CellPosition } from "./addresses.ts";
+import { formulasOfRow } from "./affected-cells.ts";
 import { hasFigure, isFormula } from "./cell-values.ts";
-import { columnsRead, copyToRow, isSame, nextFilled } from "./chains.ts";
+import {
+  balanceBefore,
+  columnsRead,
+  copyToRow,
+  isClosingRow,
+  isSame,
+  nextFilled,
+} from "./chains.ts";
 import { isTotalAt } from "./moves.ts";
 import { cellAt, formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 
@@ -12,15 +20,34 @@ const isTotalRow = (grid: Grid, row: number) =>
     (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
   );
 
+/** Free rows that a running balance passes over are for more entries of its list. */
+function isPassedOver(grid: Grid, row: number): boolean {
+  const passes = (step: number) => {
+    let at = row + step;
+    while (grid[at] && formulasOfRow(grid[at]!).length === 0) at += step;
+    return (
+      formulasOfRow(grid[at] ?? []).some(({ col }) => {
+        const before = balanceBefore(grid, { row: at, col });
+        return before !== undefined && before < row !== at < row;
+      }) ||
+      (step > 0 && isClosingRow(grid, at))
+    );
+  };
+  return passes(1) || passes(-1);
+}
+
 /**
  * The five nearest entries of a list, up (-1) or down, to an empty row or a total. The name of a month may stand between
  * them.
  */
 function entriesBeside(grid: Grid, row: number, step: number): number[] {
   const entries: number[] = [];
+  let goesOn = false;
   for (let at = row + step; entries.length < 5; at += step) {
     const cells = grid[at] ?? [];
-    if (cells.every(({ text }) => text === "") || isTotalRow(grid, at)) break;
+    const isFree = cells.every(({ text }) => text === "");
+    goesOn = isFree && (goesOn || isPassedOver(grid, at));
+    if (isFree ? !goesOn : isTotalRow(grid, at)) break;
     if (cells.some(hasFigure)) entries.push(at);
   }
   return entries;

@@ -484,6 +484,15 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["Balance", 15, 7, 6, 4],
   ],
   [
+    "two receipts that are inserted below the opening balance both count in those that follow",
+    [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"], ["=A3+B4", "4"]],
+    (session) => {
+      for (const _row of [1, 2]) insertRow(session, 1, 1);
+      for (const row of [1, 2]) session.setText({ row, col: 1 }, "10");
+    },
+    [100, 110, 120, 121, 123, 127],
+  ],
+  [
     "an article whose entries are apart goes on from its last one",
     [
       ["=B1", "10"],
