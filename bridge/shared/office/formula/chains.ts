@@ -192,9 +192,21 @@ export const isOpeningRow = (grid: Grid, row: number, step: number): boolean =>
     return readsCell(formula, { row, col }) && columnsRead(formula, next).length > 0;
   });
 
+/** Whether a cell goes on from itself, or from what is calculated of it in the entry before, as "brought forward" does. */
+function isRunning(grid: Grid, at: CellPosition): boolean {
+  const read = entryRead(grid, at);
+  const readsOwn = (row: number, col: number, own: (cols: number[]) => boolean) =>
+    own(columnsRead(formulaIn(cellAt(grid, { row, col })), row));
+  if (!read) return false;
+  return read.cols.includes(at.col)
+    ? readsOwn(at.row, at.col, (cols) => cols.length > 0)
+    : read.cols.some((col) => readsOwn(read.row, col, (cols) => cols.includes(at.col)));
+}
+
 /**
  * When rows have changed places, running balances stay in theirs. With their rows, the first one would go on from a
- * heading, and be an error as all others.
+ * heading, and be an error as all others. The use between two readings is none: sorted by anything but their days, it
+ * would be wrong, and look right.
  */
 export const keepBalances = (
   before: Grid,
@@ -209,7 +221,7 @@ export const keepBalances = (
       ),
     ) as [number[], number[]];
     const goOn = (rows: number[]) =>
-      rows.length > 0 && rows.every((row) => balanceBefore(before, { row, col }) !== undefined);
+      rows.length > 0 && rows.every((row) => isRunning(before, { row, col }));
     if (!goOn(was.slice(1)) && !goOn(was.slice(0, -1))) return [];
     const places = new Map(was.map((row, index) => [row, now[index]!]));
     const follow = (corner: Reference["from"]) => {

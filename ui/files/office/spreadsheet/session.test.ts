@@ -633,6 +633,27 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["No.", formulaErrors.value],
   ],
   [
+    "a sort of readings gives no use that looks right and is wrong",
+    [
+      ["Use", "Reading"],
+      ["", "100"],
+      ["=B3-B2", "120"],
+      ["=B4-B3", "150"],
+    ],
+    (session) => sortByColumn(session, 1, -1),
+    ["Use", formulaErrors.value, -30, null],
+  ],
+  [
+    "sorted entries go on from the balance that each has before it",
+    [
+      ["Before", "In", "After", "Day"],
+      ["100", "5", "=A2+B2", "2"],
+      ["=C2", "6", "=A3+B3", "1"],
+    ],
+    (session) => sortByColumn(session, 3, 1),
+    ["Before", 100, 106],
+  ],
+  [
     "balances that read each other can be cleared",
     [
       ["=A2+B1", "1"],
