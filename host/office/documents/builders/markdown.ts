@@ -86,6 +86,18 @@ function isNote(lines: string[], at: number): boolean {
   );
 }
 
+const isPlainLine = (line = "") => !/^(?:\s|$|[#>|]|```|~~~|(?:[-*+]|\d+[.)])\s)/.test(line);
+
+/** "1. Floor" between the lines of an address is no list, which has more items or an empty line below it. */
+function isInAddress(lines: string[], at: number): boolean {
+  if (!/^\d+[.)]\s/.test(lines[at]!)) return false;
+  return [-1, 1].every((step) => {
+    let next = at + step;
+    while (isPlainLine(lines[next])) next += step;
+    return next !== at + step && !lines[next]?.trim();
+  });
+}
+
 /** Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all the same. */
 function repairMarkdown(markdown: string): string {
   let isCode = false;
@@ -94,6 +106,7 @@ function repairMarkdown(markdown: string): string {
     if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
     if (isCode) return line;
     if (isNote(lines, at)) return line.replace("*", String.raw`\*`);
+    if (isInAddress(lines, at)) return line.replace(/[.)]/, String.raw`\$&`);
     if (!isTableLine(line)) return line.replace(signInItem, "$1$2\\");
     const isFirst = !isTableLine(lines[at - 1]);
     const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");

@@ -13,7 +13,13 @@ import type {
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
-import { createBlock, createParagraph, runsOf, writeParagraph } from "./change-paragraphs.ts";
+import {
+  becomesPlain,
+  createBlock,
+  createParagraph,
+  runsOf,
+  writeParagraph,
+} from "./change-paragraphs.ts";
 import { saysNothingNew } from "./emphasis.ts";
 import { type Models, WrittenItems } from "./item-places.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
@@ -74,7 +80,7 @@ function changeBlocks(
       const old = neighbours[each.from];
       if (!old) return [];
       if (each.block) return [createBlock(old.paragraph, each.block, models)];
-      if (each.isNew || taken.has(each.from))
+      if (each.isNew || taken.has(each.from) || becomesPlain(old.paragraph, each))
         return [
           { paragraph: items.add(each, createParagraph(old.paragraph, each, models, items)) },
         ];

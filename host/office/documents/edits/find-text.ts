@@ -53,25 +53,27 @@ export function looseMatcher(quote: string): RegExp {
   return new RegExp(before + source + after, "gu");
 }
 
-const isAlike = (a: string | undefined, b: string | undefined) =>
-  a !== undefined &&
-  b !== undefined &&
-  (a === b ||
-    (/\s/.test(a) && /\s/.test(b)) ||
-    alike.some((each) => each.includes(a) && each.includes(b)));
+/** A line break is a blank only to who has read it as one, as in the cell of a table. */
+const isAlike = (former: string | undefined, letter: string | undefined, hasBreaks: boolean) =>
+  former !== undefined &&
+  letter !== undefined &&
+  (former === letter ||
+    (/[^\S\n\u2029]/.test(letter) && (hasBreaks ? /[^\S\n\u2029]/ : /[^\S\u2029]/).test(former)) ||
+    alike.some((each) => each.includes(former) && each.includes(letter)));
 
 /**
  * The characters of the new text, with the blanks, dashes, quotes and directions of the old one wherever both say the
  * same, so that an amount keeps the blank before its currency that no line may break at.
  */
-export function keepLikeness(old: string, text: string): string[] {
+export function keepLikeness(old: string, text: string, hasBreaks = false): string[] {
   const letters = text.match(/[^]/g) ?? [];
   const former = old.match(text.search(eachDirection) < 0 ? withDirections : /[^]/g) ?? [];
   let start = 0;
-  while (start < letters.length && isAlike(former[start]?.at(-1), letters[start])) start++;
+  while (start < letters.length && isAlike(former[start]?.at(-1), letters[start], hasBreaks))
+    start++;
   let end = 0;
   const most = Math.min(former.length, letters.length) - start;
-  while (end < most && isAlike(former.at(-1 - end)?.at(-1), letters.at(-1 - end))) end++;
+  while (end < most && isAlike(former.at(-1 - end)?.at(-1), letters.at(-1 - end), hasBreaks)) end++;
   return [
     ...former.slice(0, start),
     ...letters.slice(start, letters.length - end),

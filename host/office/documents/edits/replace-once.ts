@@ -95,21 +95,22 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
-  const beginsBlock = /^\s*(?:[-*+]|#+|\d+[.)])\s/.test(replace);
   const inTexts = (quoted: string, looks: Omit<Quote, "isMarked">, isLine = false): Attempt => {
     const quote = { ...looks, ...readSigns(find, quoted) };
     const attempt: Attempt = {
       count: 0,
       change(texts, isCell = false) {
-        const write = (isInLine: boolean, isAmongLines: boolean) =>
-          readReplacement(
-            replace,
-            isAmongLines && !beginsBlock ? { lineMark: "typed", ...quote } : quote,
-            isInLine || isCell,
-          );
+        const write = (isInLine: boolean, hasLinesBelow: boolean) =>
+          readReplacement(replace, quote, { isInLine: isInLine || isCell, hasLinesBelow });
         const result =
           quoted.trim() && !(isLine && isCell)
-            ? replaceInParagraphs(texts, { find: quoted, heading, isLine, write })
+            ? replaceInParagraphs(texts, {
+                find: quoted,
+                heading,
+                isLine,
+                hasSign: hasLineMark,
+                write,
+              })
             : null;
         attempt.count += result?.count ?? 0;
         return result?.paragraphs;
@@ -179,7 +180,7 @@ function changesOfRow(
     if (cell === undefined || text === undefined || cell === text) return undefined;
     const quoted = holds(cells[index], cell) ? cell : (quotes[index - start] ?? "");
     const quote = readSigns(cell, quoted);
-    const write = () => readReplacement(text, quote, true);
+    const write = () => readReplacement(text, quote, { isInLine: true });
     return replaceInParagraphs(texts, { find: quoted, write })?.paragraphs;
   });
 }

@@ -26,11 +26,10 @@ export interface TextChange {
   heading?: string;
   /** It is found only at the start of a line. */
   isLine?: boolean;
-  /**
-   * What comes in its place: at the start of a paragraph, or else inside of a line. Among the lines of an address,
-   * "2. Stock" begins no list, which would take in the lines below.
-   */
-  write(isInLine: boolean, isAmongLines: boolean): WrittenLine[];
+  /** The quote has the sign of a heading or an item, so the further lines of its paragraph belong to that. */
+  hasSign?: boolean;
+  /** What comes in its place: at the start of a line, or else inside of one. The paragraph may have lines below it. */
+  write(isInLine: boolean, hasLinesBelow: boolean): WrittenLine[];
 }
 
 type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
@@ -42,7 +41,7 @@ type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
  */
 export function replaceInParagraphs(
   texts: readonly string[],
-  { find, heading, isLine, write }: TextChange,
+  { find, heading, isLine, hasSign, write }: TextChange,
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
@@ -76,44 +75,40 @@ export function replaceInParagraphs(
   for (const match of matches) {
     const end = match.index + match[0].length;
     const [above, below] = [joined[match.index - 1], joined[end]];
-    const isAmongLines = below === "\n";
-    const own = above === "\n" ? write(false, isAmongLines) : [];
+    const written = write(!isBreak(above), below === "\n");
     // Among the lines of a paragraph, a heading, a list or a table ends it, and what is below begins another.
-    const splits = own[0] !== undefined && isOwnBlock(own[0]);
-    const isInLine = !splits && match.index > 0 && above !== paragraphEnd;
-    const written = splits ? own : write(isInLine, isAmongLines);
+    const isSplit = (beside?: string, line?: WrittenLine) =>
+      beside === "\n" && !hasSign && Boolean(line?.heading ?? line?.numbering ?? line?.block);
+    const [splitsAbove, splitsBelow] = [isSplit(above, written[0]), isSplit(below, written.at(-1))];
     // As a paragraph that loses all of its text, a line of an address goes with its break.
     const isGone =
       written.every(({ runs, block }) => !block && !textOf(runs).trim()) &&
       isBreak(above) &&
       isBreak(below);
-    const endsAbove = above === "\n" && (isGone || splits);
-    const startsBelow = splits && isAmongLines && isOwnBlock(written.at(-1));
+    const endsAbove = above === "\n" && (isGone || splitsAbove);
     keep(at, match.index - Number(endsAbove));
-    if (splits) paragraphs.push({ text: "", from: placeOf(match.index), runs: [] });
+    if (splitsAbove) paragraphs.push({ text: "", from: placeOf(match.index), runs: [] });
+    const isInLine = !splitsAbove && match.index > 0 && above !== paragraphEnd;
     const goesOn = end < joined.length && below !== paragraphEnd;
     const [start, stop] = [placeOf(match.index), placeOf(end)];
     const breaksLines = texts.slice(start, stop + 1).some((text) => text.includes("\n"));
     // In Markdown, a further line of an item stands below its text.
-    const room = joined[match.index - 1] === "\n" ? written[0]?.runs[0] : undefined;
+    const room = above === "\n" ? written[0]?.runs[0] : undefined;
     if (room) room.text = room.text.trimStart();
-    const lines = joinLines(match[0], written, breaksLines);
+    const lines = joinLines(match[0], written, { breaksLines, hasBreaks: find.includes("\n") });
     const placed = placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn });
     append(
       placed.map((line) =>
         line.heading === heading && !line.isNew ? { ...line, heading: undefined } : line,
       ),
     );
-    at = end + Number(startsBelow || (isGone && !endsAbove && isAmongLines));
-    if (startsBelow)
+    at = end + Number(splitsBelow || (isGone && !endsAbove && below === "\n"));
+    if (splitsBelow)
       paragraphs.push({ text: "", from: placeOf(end), runs: [], isNew: true, isBody: true });
   }
   keep(at);
   return { count: matches.length, paragraphs: withoutEmptied(paragraphs, texts) };
 }
-
-const isOwnBlock = (line?: WrittenLine): boolean =>
-  Boolean(line?.heading ?? line?.numbering ?? line?.block);
 
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
@@ -156,21 +151,28 @@ function placeLines(
 }
 
 /**
- * A further line of the new text stands in the same paragraph where the old ones have line breaks.
+ * A further line of the new text stands in the same paragraph where the old ones have line breaks, and below an empty
+ * line, as in an address that is added.
  * Where both texts say the same, the blanks, dashes and quotes of the old one stay.
  */
-function joinLines(old: string, lines: WrittenLine[], breaksLines: boolean): WrittenLine[] {
+function joinLines(
+  old: string,
+  lines: WrittenLine[],
+  { breaksLines, hasBreaks }: { breaksLines: boolean; hasBreaks: boolean },
+): WrittenLine[] {
   const joined: WrittenLine[] = [];
+  let isInNew = false;
   for (const [index, line] of lines.entries()) {
     const { heading, numbering, block } = line;
     const runs = line.runs.map((run) => ({ ...run, text: inFormOf(old, run.text) }));
     const isPlain = !heading && !numbering && !block;
-    if (index > 0 && isPlain && breaksLines && line.isNextLine)
+    isInNew ||= index > 0 && !line.isNextLine;
+    if (index > 0 && isPlain && line.isNextLine && (breaksLines || isInNew))
       joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
     else joined.push({ ...line, runs });
   }
   const text = joined.map(({ runs }) => textOf(runs)).join(paragraphEnd);
-  const alike = keepLikeness(old, text);
+  const alike = keepLikeness(old, text, hasBreaks);
   let at = 0;
   return joined.map((line) => {
     const runs = line.runs.map((run) => ({

@@ -21,6 +21,8 @@ export interface LineLook {
   isOtherList?: boolean;
   /** The paragraph is no item of a list, though it may stand in one. */
   isBody?: boolean;
+  /** The quote has the sign of a heading or an item, and this line has none. */
+  losesSign?: boolean;
   /** How deep the quote says that it stands, where items of other depths follow; -1 if it says nothing. */
   quotedDepth?: number;
   /** An empty line, such as above a signature. */
@@ -125,26 +127,32 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
 
 /**
  * The new text in the place of the quoted one. Inside of a line and in the cell of a table, "- 5" begins
- * no list.
+ * no list. Nor does "1. Floor" between two lines.
  */
 export function readReplacement(
   markdown: string,
   { isMarked, lineMark, isOrdered, depth = -1, hasNotes }: Quote,
-  isInLine: boolean,
+  { isInLine, hasLinesBelow }: { isInLine: boolean; hasLinesBelow?: boolean },
 ): WrittenLine[] {
   const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""));
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
+  const below = hasLinesBelow ? [otherText] : [];
   const lines: WrittenLine[] = isInLine
     ? [
         { runs: readWords(first, hasNotes) },
-        ...readItems(others.join("\n"), withoutSyntax).map((line, index) =>
-          index === 0 && others[0]?.trim() ? { ...line, isNextLine: true } : line,
-        ),
+        ...readItems([otherText, ...others, ...below].join("\n"), withoutSyntax),
       ]
-    : readItems(others.length > 0 || hasNotes ? content : withBothSigns(content), withoutSyntax);
+    : readItems(
+        others.length > 0
+          ? [content, ...below].join("\n")
+          : hasNotes
+            ? content
+            : withBothSigns(content),
+        withoutSyntax,
+      );
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
   const items = others.flatMap((line) => [...line.matchAll(/^( *)([-*+]|\d+[.)])\s/g)]);
   // An inner list begins with 1. If it does not, the first line has lost its indent.
@@ -157,6 +165,7 @@ export function readReplacement(
     ...(isMarked ? withAllSaid(line) : line),
     // A list does not go on below a new heading.
     ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
+    ...(lineMark === "sign" && !line.numbering && !line.heading && { losesSign: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
     ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
   }));
@@ -170,7 +179,8 @@ export function readReplacement(
   return said;
 }
 
-const outerItem = "\u2063";
+/** In the place of a text that stands beside the new one. */
+const otherText = "\u2063";
 
 /** The first item may be an inner one, as in the file, and an outer one may follow: that list has begun before. */
 function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
@@ -181,10 +191,10 @@ function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
     const next = items.find((item) => item[1] === indent)?.[2] ?? "1.";
     // The one before "3." is "2.".
     const sign = next.replace(/\d+/, (number) => String(Math.max(1, Number(number) - 1)));
-    return `\n${indent}${sign} ${outerItem}\n\n`;
+    return `\n${indent}${sign} ${otherText}\n\n`;
   });
   const whole = markdown.slice(0, start) + outer.join("") + markdown.slice(start);
-  return readLines(whole, withoutSyntax).filter(({ runs }) => textOf(runs) !== outerItem);
+  return readLines(whole, withoutSyntax).filter(({ runs }) => textOf(runs) !== otherText);
 }
 
 /** Of an item that was quoted with the room before it, as all of its lines have it. */
