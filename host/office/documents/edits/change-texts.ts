@@ -80,10 +80,13 @@ function changeBlocks(
       const old = neighbours[each.from];
       if (!old) return [];
       if (each.block) return [createBlock(old.paragraph, each.block, models)];
-      if (each.isNew || taken.has(each.from) || becomesPlain(old.paragraph, each))
-        return [
-          { paragraph: items.add(each, createParagraph(old.paragraph, each, models, items)) },
-        ];
+      const isOld = !each.isNew && !taken.has(each.from);
+      if (!isOld || becomesPlain(old.paragraph, each)) {
+        const created = createParagraph(old.paragraph, each, models, items);
+        const { sourceId, hasObjects } = isOld ? old.paragraph : {};
+        if (isOld) taken.add(each.from);
+        return [{ paragraph: items.add(each, { ...created, sourceId, hasObjects }) }];
+      }
       taken.add(each.from);
       const paragraph = items.add(each, items.withDepth(each, writeParagraph(old.paragraph, each)));
       return [paragraph === old.paragraph ? old : { paragraph }];
