@@ -72,7 +72,7 @@ function changeBlocks(
     const paragraphs = neighbours.map(({ paragraph }) => paragraph);
     const texts = paragraphs.map((paragraph) => textOf(runsOf(paragraph)));
     const taken = new Set<number>();
-    const changes = change(texts, isCell);
+    const changes = change(texts, isCell ? "cell" : "document");
     refuseShownWords(paragraphs, changes ?? []);
     refuseUnclearDepth(paragraphs, changes ?? []);
     const items = new WrittenItems(paragraphs, changes ?? []);
@@ -147,7 +147,7 @@ export function changeDocumentTexts(tree: DocumentTree, change: ChangeParagraphs
 
 /** One text that may have several lines, such as a cell's. */
 const changeLines = (text: string, change: ChangeParagraphs) =>
-  change(text.split("\n"), true)
+  change(text.split("\n"), "cell")
     ?.map((line) => line.text)
     .join("\n") ?? text;
 

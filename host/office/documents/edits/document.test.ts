@@ -70,7 +70,7 @@ test.each([
   ["Berlin\n\nHello", "Rome\n\n2 May\n\nHello", "Ada\nRing 1\nRome\n\n2 May\n\nHello"],
   ["Ring 1", "Ring 1\n2. Stock", "Ada\nRing 1\n2. Stock\nBerlin\n\nHello"],
   ["Ring 1", "Ring 1\n1. Stock", "Ada\nRing 1\n1. Stock\nBerlin\n\nHello"],
-  ["Hello", "Hello\n\nBob\n1. Stock\nRome", "Ada\nRing 1\nBerlin\n\nHello\n\nBob\n1. Stock\nRome"],
+  ["Hello", "Bob\n1. Stock\nRome\n\nBye", "Ada\nRing 1\nBerlin\n\nBob\n1. Stock\nRome\n\nBye"],
   ["Ring 1", "", "Ada\nBerlin\n\nHello"],
   ["Ring 1", "- Ring 1\n- Ring 2", "Ada\n\n- Ring 1\n- Ring 2\n\nBerlin\n\nHello"],
   ["Ring 1", "## Ring", "Ada\n\n## Ring\n\nBerlin\n\nHello"],

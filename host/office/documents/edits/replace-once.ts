@@ -99,7 +99,8 @@ function listAttempts(find: string, replace: string): Attempt[] {
     const quote = { ...looks, ...readSigns(find, quoted) };
     const attempt: Attempt = {
       count: 0,
-      change(texts, isCell = false) {
+      change(texts, place) {
+        const isCell = place === "cell";
         const write = (isInLine: boolean, hasLinesBelow: boolean) =>
           readReplacement(replace, quote, { isInLine: isInLine || isCell, hasLinesBelow });
         const result =
@@ -109,6 +110,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
                 heading,
                 isLine,
                 hasSign: hasLineMark,
+                place,
                 write,
               })
             : null;

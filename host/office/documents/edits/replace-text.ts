@@ -13,9 +13,12 @@ export interface ChangedParagraph extends LineLook {
   runs?: WrittenRun[];
 }
 
+/** On a slide, which is neither, each line is a paragraph. */
+type TextPlace = "document" | "cell";
+
 export interface ChangeParagraphs {
   /** Changes the texts of neighbouring paragraphs; undefined leaves them as they are. */
-  (texts: readonly string[], isCell?: boolean): ChangedParagraph[] | undefined;
+  (texts: readonly string[], place?: TextPlace): ChangedParagraph[] | undefined;
   /** For each cell of a table row its own change, where the row has one. */
   inRow?(cells: readonly string[]): ChangeParagraphs[] | undefined;
 }
@@ -28,6 +31,7 @@ export interface TextChange {
   isLine?: boolean;
   /** The quote has the sign of a heading or an item, so the further lines of its paragraph belong to that. */
   hasSign?: boolean;
+  place?: TextPlace;
   /** What comes in its place: at the start of a line, or else inside of one. The paragraph may have lines below it. */
   write(isInLine: boolean, hasLinesBelow: boolean): WrittenLine[];
 }
@@ -41,7 +45,7 @@ type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
  */
 export function replaceInParagraphs(
   texts: readonly string[],
-  { find, heading, isLine, hasSign, write }: TextChange,
+  { find, heading, isLine, hasSign, place, write }: TextChange,
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
@@ -91,7 +95,9 @@ export function replaceInParagraphs(
     const isInLine = !splitsAbove && match.index > 0 && above !== paragraphEnd;
     const goesOn = end < joined.length && below !== paragraphEnd;
     const [start, stop] = [placeOf(match.index), placeOf(end)];
-    const breaksLines = texts.slice(start, stop + 1).some((text) => text.includes("\n"));
+    const breaksLines =
+      texts.slice(start, stop + 1).some((text) => text.includes("\n")) ||
+      (place === "document" && written.some(({ isNextLine }, index) => index > 0 && !isNextLine));
     // In Markdown, a further line of an item stands below its text.
     const room = above === "\n" ? written[0]?.runs[0] : undefined;
     if (room) room.text = room.text.trimStart();
@@ -151,8 +157,8 @@ function placeLines(
 }
 
 /**
- * A further line of the new text stands in the same paragraph where the old ones have line breaks, and below an empty
- * line, as in an address that is added.
+ * A further line of the new text stands in the same paragraph where the old ones have line breaks, or where empty lines
+ * tell the new ones apart, as in an address that is added.
  * Where both texts say the same, the blanks, dashes and quotes of the old one stay.
  */
 function joinLines(
@@ -161,13 +167,11 @@ function joinLines(
   { breaksLines, hasBreaks }: { breaksLines: boolean; hasBreaks: boolean },
 ): WrittenLine[] {
   const joined: WrittenLine[] = [];
-  let isInNew = false;
   for (const [index, line] of lines.entries()) {
     const { heading, numbering, block } = line;
     const runs = line.runs.map((run) => ({ ...run, text: inFormOf(old, run.text) }));
     const isPlain = !heading && !numbering && !block;
-    isInNew ||= index > 0 && !line.isNextLine;
-    if (index > 0 && isPlain && line.isNextLine && (breaksLines || isInNew))
+    if (index > 0 && isPlain && line.isNextLine && breaksLines)
       joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
     else joined.push({ ...line, runs });
   }
