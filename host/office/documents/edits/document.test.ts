@@ -39,6 +39,7 @@ test.each([
   ["2. Bake", "- Bake", "  - Salt\n- Bake"],
   ["- Apples\n- Figs", "Apples and figs.", "\n\nApples and figs.\n\n1. Mix"],
   ["# Fruit", "Fruit", "m.\n\nFruit\n\n- Apples"],
+  ["Gas", "- Gas\n- Oil", "| - Gas / - Oil | 9 € |"],
   ["| Rent | 50 € |\n| Gas | 9 € |", "| Rent | 55 € |\n| Gas | 9 € |", "| Rent | 55 € |"],
   ["2*3*4 m", "2*3*5 m", "Size*: 2*3*5 m."],
   [": 2*3*4", ": - 5, not **2*3**", "Size*: - 5, not **2*3** m."],

@@ -102,7 +102,10 @@ function listAttempts(find: string, replace: string): Attempt[] {
       change(texts, place) {
         const isCell = place === "cell";
         const write = (isInLine: boolean, hasLinesBelow: boolean) =>
-          readReplacement(replace, quote, { isInLine: isInLine || isCell, hasLinesBelow });
+          readReplacement(replace, isCell ? { lineMark: "typed", ...quote } : quote, {
+            isInLine: isInLine || isCell,
+            hasLinesBelow,
+          });
         const result =
           quoted.trim() && !(isLine && isCell)
             ? replaceInParagraphs(texts, {

@@ -58,12 +58,12 @@ export function replaceInParagraphs(
   const placeOf = (offset: number) => ends.findIndex((end) => offset <= end);
   const paragraphs: OpenParagraph[] = [{ text: "", from: 0, runs: [] }];
   const append = (lines: readonly PlacedLine[]) => {
-    for (const [index, { runs, ...place }] of lines.entries()) {
+    for (const [index, { runs, ...look }] of lines.entries()) {
       const open = paragraphs.at(-1);
       const text = textOf(runs);
-      if (index > 0 || !open || open.block || (place.block && open.text))
-        paragraphs.push({ ...place, text, runs: [...runs] });
-      else if (open.text === "") Object.assign(open, { ...place, text, runs: [...runs] });
+      if (index > 0 || !open || open.block || (look.block && open.text))
+        paragraphs.push({ ...look, text, runs: [...runs] });
+      else if (open.text === "") Object.assign(open, { ...look, text, runs: [...runs] });
       else {
         open.text += text;
         open.runs.push(...runs);
