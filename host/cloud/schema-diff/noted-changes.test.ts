@@ -195,20 +195,23 @@ test("gives rows what their state decides, and nothing that was meant for a name
   const meant = [
     "UPDATE t SET is_chief = CASE WHEN lower(nom) = 'ada' THEN true ELSE false END",
     "UPDATE t SET role = 'admin' WHERE nom = 'Ada'",
+    "UPDATE t SET is_owner = true WHERE nom ILIKE 'ada%' OR split_part(nom, ' ', 1) = 'Ada'",
   ];
   await db.develop([
-    "ALTER TABLE t ADD is_active boolean, ADD is_chief boolean",
+    "ALTER TABLE t ADD is_active boolean, ADD is_chief boolean, ADD is_owner boolean, ADD kind text",
     "UPDATE t SET is_active = (state = 'ok')",
+    "UPDATE t SET kind = CASE WHEN nom IS NULL THEN 'guest' ELSE 'member' END",
     ...meant,
     "UPDATE t SET role = 'user' WHERE role IS NULL",
     "ALTER TABLE t ALTER role SET NOT NULL",
   ]);
   const { notes } = await db.migrate();
   expect(notes).toEqual(expect.arrayContaining(meant));
-  const query = "SELECT is_active, is_chief, role FROM t GROUP BY 1, 2, 3 ORDER BY 1";
+  const others = { is_chief: null, is_owner: null, kind: "member", role: "user" };
+  const query = `SELECT DISTINCT is_active, ${Object.keys(others).join(", ")} FROM t ORDER BY 1`;
   expect(await db.production(query)).toEqual([
-    { is_active: false, is_chief: null, role: "user" },
-    { is_active: true, is_chief: null, role: "user" },
+    { is_active: false, ...others },
+    { is_active: true, ...others },
   ]);
 });
 

@@ -198,23 +198,21 @@ function findNamed({ targetList = [], whereClause }: UpdateStmt): string[] {
   if (values.flatMap(findResults).some(readsColumns)) return [];
   const parts = new SqlParts({ List: { items: [...values, whereClause ?? []].flat() } });
   const comparisons = parts.all("A_Expr").filter(isMatch);
-  const cases = parts
-    .all("CaseExpr")
-    .flatMap(({ arg, args = [] }) => args.map((one) => ({ lexpr: arg, rexpr: one })));
+  // As in `CASE name WHEN 'Ada' THEN`.
+  const cases = parts.all("CaseExpr").flatMap(({ arg, args = [] }) => {
+    const texts = args.flatMap((one) => ("CaseWhen" in one ? (one.CaseWhen.expr ?? []) : []));
+    return arg ? texts.map((rexpr) => ({ lexpr: arg, rexpr })) : [];
+  });
   return [...comparisons, ...cases].flatMap(({ lexpr, rexpr }) => {
-    const sides = [lexpr, rexpr].flatMap((side) => side ?? []);
-    const constants = new SqlParts({ List: { items: sides } }).all("A_Const");
-    return constants.some(({ sval }) => sval?.sval) ? sides.flatMap(findText) : [];
+    const sides = new SqlParts({ List: { items: [lexpr, rexpr].flatMap((side) => side ?? []) } });
+    const isForText = sides.all("A_Const").some(({ sval }) => sval?.sval);
+    return isForText ? sides.all("ColumnRef").map(lastNameOf) : [];
   });
 }
 
-/** Whether an expression looks for whole values, as `name ILIKE 'ada'` does. */
-function isMatch({ kind, name, rexpr }: A_Expr): boolean {
-  if (kind !== "AEXPR_LIKE" && kind !== "AEXPR_ILIKE")
-    return lastOf(name) === "=" && !/NULLIF|DISTINCT/.test(kind ?? "");
-  const pattern = rexpr && "A_Const" in rexpr ? rexpr.A_Const.sval?.sval : undefined;
-  return pattern !== undefined && !/[%_]/.test(pattern) && !lastOf(name).startsWith("!");
-}
+/** Whether an expression looks for a text, as `name ILIKE 'ada%'` does, and not for all others. */
+const isMatch = ({ kind, name }: A_Expr): boolean =>
+  /^(=|~~?\*?|\^@)$/.test(lastOf(name)) && !/^AEXPR_(NULLIF|DISTINCT)$/.test(kind ?? "");
 
 /** Returns what a value may be, without what decides on that. */
 function findResults(value: Node): Node[] {
@@ -223,15 +221,6 @@ function findResults(value: Node): Node[] {
   const { args = [], defresult } = value.CaseExpr;
   const results = args.map((one) => ("CaseWhen" in one ? one.CaseWhen.result : undefined));
   return [...results, defresult].flatMap((one) => (one ? findResults(one) : []));
-}
-
-/** Returns the name of a column, also of one as `lower(trim(name))`. */
-function findText(node: Node): string[] {
-  const inner = withoutCasts(node);
-  if ("ColumnRef" in inner) return [lastNameOf(inner.ColumnRef)];
-  const isSame =
-    "FuncCall" in inner && /^(lower|upper|btrim)$/.test(lastOf(inner.FuncCall.funcname));
-  return isSame ? (inner.FuncCall.args ?? []).flatMap(findText) : [];
 }
 
 /** Listed values may be looked up in other tables, or have a name of their own in the statement. */
