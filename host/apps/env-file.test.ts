@@ -50,6 +50,19 @@ test("a server in a folder beside the pages is given what replaces its own", asy
   expect((await readServerVariables(folder)).given).toEqual({ URL: "b$1" });
 });
 
+test("what migrates the database before the framework starts is given the app's own", async () => {
+  const readGiven = async (dev: string) => {
+    const { folder } = host.addApp({
+      "package.json": JSON.stringify({ scripts: { dev }, dependencies: { next: "16" } }),
+      ".env": "URL=customers\n",
+      ".env.local": "URL=trial\n",
+    });
+    return (await readServerVariables(folder)).given;
+  };
+  expect(await readGiven("prisma db push && next dev")).toEqual({ URL: "trial" });
+  expect(await readGiven("prisma generate && next dev")).toEqual({});
+});
+
 test("a stranger's file with endless variables keeps nothing waiting", async () => {
   const { folder } = host.addApp();
   const lines = Array.from(

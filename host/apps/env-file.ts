@@ -178,6 +178,12 @@ export const readServerVariables = async (appPath: string): Promise<ServerVariab
  */
 const ofFramework = /^(?:VITE_.*|NODE_ENV)$/;
 
+const readScripts = async (appPath: string): Promise<Record<string, unknown>> =>
+  Object((await readManifest(appPath, "").catch(() => null))?.scripts);
+
+/** As in `prisma db push && next dev`. Such tools read `.env` alone. */
+const changesDatabase = /migrat|seed|\bpush\b/;
+
 /**
  * Without these the server would lack what the user has set, and stay on the database of its `.env` while it is
  * shown, or tested, with another one.
@@ -185,8 +191,11 @@ const ofFramework = /^(?:VITE_.*|NODE_ENV)$/;
 async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>> {
   const isPart = await runsPart(appPath);
   // Beside the framework, a server in a folder of its own may run, with the `.env` there.
-  if (!isPart && (await readsEnvLocal(appPath)))
-    return readReplacements(appPath, (name) => name !== ".env", "development");
+  if (!isPart && (await readsEnvLocal(appPath))) {
+    const { predev, dev } = await readScripts(appPath);
+    const isMigrated = changesDatabase.test([predev, dev].join(" "));
+    return readReplacements(appPath, (name) => isMigrated || name !== ".env", "development");
+  }
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
   const kept = isPart ? /^NODE_ENV$/ : ofFramework;
   const variables = Object.entries(parseEnv(text ?? "")).filter(([name]) => !kept.test(name));
@@ -203,8 +212,7 @@ export async function readCommandVariables(
   appPath: string,
   command: string,
 ): Promise<NodeJS.Dict<string>> {
-  const manifest = await readManifest(appPath, "").catch(() => null);
-  const scripts = new Map(Object.entries(Object(manifest?.scripts)));
+  const scripts = new Map(Object.entries(await readScripts(appPath)));
   const run = command.split(/[\s;&|"']+/).map((word) => scripts.get(word));
   return readReplacements(appPath, () => true, [command, ...run].join(" "));
 }
