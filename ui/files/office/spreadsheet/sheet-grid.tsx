@@ -55,13 +55,16 @@ export function SheetGrid({ session }: SessionProps) {
 
   const { active, focus: end } = session.selection;
   const shown = active ?? end;
+  const lastRow = useRef(shown.row);
   const showFocus = useEffectEvent((focus: CellPosition) => {
-    // Selecting whole rows or columns should not throw the view to one of their ends.
-    const isWhole =
-      !active &&
-      (range.maxRow - range.minRow === grid.length - 1 ||
-        range.maxCol - range.minCol === widths.length - 1);
-    if (scroller.current && !isWhole)
+    // Selecting whole rows or columns should not throw the view to one of their ends, or back to the cell in use.
+    const isColumn = range.maxRow - range.minRow === grid.length - 1;
+    const isRow = range.maxCol - range.minCol === widths.length - 1;
+    const isPressed = active
+      ? isColumn && range.minCol === range.maxCol && focus.row === lastRow.current
+      : isColumn || isRow;
+    lastRow.current = focus.row;
+    if (scroller.current && !isPressed)
       scrollToShow(scroller.current, boxOf(rangeBetween(focus, focus), edges));
   });
   useEffect(() => showFocus(shown), [shown]);

@@ -311,8 +311,13 @@ test("the menu of another column sorts the list around the selected cell", async
   ];
   const { disk } = await open([...list, [""], ["Other", "Cost"], ["d", "4"], ["c", "3"]]);
   await userEvent.click(cell("A6"));
+  const scroller = cell("A6").closest(".overflow-auto")!;
+  scroller.scrollTo(0, scroller.scrollHeight);
+  await expect.poll(() => cell("A100")).not.toBeNull();
   await page.getByRole("columnheader", { name: "B", exact: true }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Sort A → Z" }).click();
+  // The view stays where the user has scrolled to.
+  expect(cell("A100")).not.toBeNull();
   await button("Save").click();
   await expect.element(button("Save")).toBeDisabled();
   const names = textsOf(disk.sheets[0]!.grid, 7, 1).flat();
