@@ -85,16 +85,17 @@ export const isSame = (cell: SheetCell, other: SheetCell): boolean =>
 
 /**
  * The formula of a cell as another row would have it. What reads the entry before it does so there, also beyond the name
- * of a month; without one, there is no such formula.
+ * of a month; without one, there is no such formula. The cell may be one of an earlier grid.
  */
 export function copyToRow(
   grid: Grid,
   { row, col }: CellPosition,
   to: number,
+  earlier = grid,
 ): SheetCell | undefined {
-  const cell = cellAt(grid, { row, col });
+  const cell = cellAt(earlier, { row, col });
   if (!isFormula(cell)) return undefined;
-  const read = entryRead(grid, { row, col });
+  const read = entryRead(earlier, { row, col });
   if (!read) return shiftCell(cell, to - row, 0);
   const before = nextFilled(grid, to, read.cols, Math.sign(read.row - row));
   const hasBefore =
@@ -222,7 +223,7 @@ export const keepBalances = (
     ) as [number[], number[]];
     const goOn = (rows: number[]) =>
       rows.length > 0 && rows.every((row) => isRunning(before, { row, col }));
-    if (!goOn(was.slice(1)) && !goOn(was.slice(0, -1))) return [];
+    if (![was, was.slice(1), was.slice(0, -1)].some(goOn)) return [];
     const places = new Map(was.map((row, index) => [row, now[index]!]));
     const follow = (corner: Reference["from"]) => {
       const at = places.get(corner.row?.at ?? -1);
@@ -230,8 +231,14 @@ export const keepBalances = (
     };
     const followAll = ({ prefix, from, to }: Reference): Reference =>
       prefix ? { prefix, from, to } : { prefix, from: follow(from), to: to && follow(to) };
-    return was.map((row) => {
-      const place = { row: places.get(row)!, col };
+    // What goes on from them beside the list, such as the closing balance: there may be free rows between them now.
+    const beside = [-1, 1].flatMap((step) => {
+      const end = was.at(step < 0 ? 0 : -1)!;
+      const next = nextFilled(before, end, [col], step);
+      return next !== undefined && entryRead(before, { row: next, col })?.row === end ? next : [];
+    });
+    return [...was, ...beside].map((row) => {
+      const place = { row: places.get(row) ?? row, col };
       const cell = cellAt(before, { row, col });
       const { text, plain, loaded } = isFormula(cell)
         ? changeReferences(cell, (formula) => rewriteReferences(formula, followAll))

@@ -34,6 +34,7 @@ import {
   shownText,
   textMark,
 } from "#bridge/shared/office/formula/cell-values.ts";
+import { balanceBefore, copyToRow } from "#bridge/shared/office/formula/chains.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   type Reference,
@@ -244,6 +245,16 @@ export async function paste(session: Session, areResults = false): Promise<void>
     hasResults = true;
     return result;
   };
+  /** A running balance goes on from the entry before its new place, also where a row was inserted for it. */
+  const followEntry = (placed: PlacedCell, start: CellPosition, among: Grid): PlacedCell => {
+    if (!copied || taken?.sheet !== session.sheet || start.col !== copied.origin.col) return placed;
+    const { origin, cells } = copied;
+    const source = { row: origin.row + placed.row - start.row, col: placed.col };
+    const before = balanceBefore(grid, source) ?? origin.row;
+    const isFirst = before < origin.row || before >= origin.row + cells.length;
+    const cell = isFirst ? copyToRow(among, source, placed.row, grid) : undefined;
+    return cell ? { ...placed, cell } : placed;
+  };
   const blockAt = (start: CellPosition, among: Grid): PlacedCell[] =>
     copied && (areResults || (isElsewhere && session.options.allowFormatting))
       ? copied.cells.flatMap((line, row) =>
@@ -258,7 +269,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
         )
       : cellsToPaste(text, isElsewhere ? null : copied, start, (typed, at) =>
           cellOf(typed, at, among),
-        );
+        ).map((placed) => followEntry(placed, start, among));
   const read = (among: Grid) => {
     const block = blockAt(firstOfRange(range), among);
     const starts = repeatInRange(block, range);

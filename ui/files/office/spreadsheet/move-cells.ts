@@ -6,7 +6,12 @@ import {
   lastOfRange,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { balanceBefore, columnsRead, namedRow } from "#bridge/shared/office/formula/chains.ts";
+import {
+  balanceBefore,
+  columnsRead,
+  namedRow,
+  nextFilled,
+} from "#bridge/shared/office/formula/chains.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -150,11 +155,16 @@ export function moveCells(
       before !== undefined &&
       !isInRange(cut, { row: before, col }) &&
       columnsRead(formulaIn(cell), row).every((each) => isInRange(cut, { row, col: each }));
-    return rewrite(cell, (reference) =>
-      isEntry && namedRow(reference) === before
-        ? shiftReference(reference, rows, cols)
-        : followInCut(reference),
-    );
+    return rewrite(cell, (reference) => {
+      if (!isEntry || namedRow(reference) !== before) return followInCut(reference);
+      const read = shiftReference(reference, rows, cols);
+      const step = Math.sign(before - row);
+      // Between them may be free rows, such as the one that was made for it.
+      const place = nextFilled(target.grid, row + rows, [read.from.col!.at], step);
+      return place === undefined
+        ? read
+        : { ...read, from: { ...read.from, row: { at: place, mark: "" } } };
+    });
   };
   const placed = placeAt(at, cells).map(({ row, col, cell }) => ({
     row,

@@ -399,6 +399,30 @@ describe("the cash books of two months", () => {
 
   test.each<[string, (session: SpreadsheetSession) => Promise<void> | void, number[], number[]]>([
     [
+      "is copied right above itself",
+      async (session) => {
+        selectRow(session, 0, 3);
+        copy(session);
+        insertRow(session, 3, 3);
+        session.select({ row: 3, col: 0 });
+        await paste(session);
+      },
+      [100, 101, 103, 105, 109, 9],
+      [109, 119, 139, 179, 70],
+    ],
+    [
+      "is moved into the free row above it",
+      async (session) => {
+        insertRow(session, 3, 3);
+        selectRow(session, 0, 4);
+        cut(session);
+        session.select({ row: 3, col: 0 });
+        await paste(session);
+      },
+      [100, 101, 103, 107, 7],
+      [107, 117, 137, 177, 70],
+    ],
+    [
       "is written below the opening balance",
       (session) => {
         insertRow(session, 2, 2);
@@ -642,6 +666,16 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ],
     (session) => sortByColumn(session, 1, -1),
     ["Use", formulaErrors.value, -30, null],
+  ],
+  [
+    "the closing balance repeats the last one when a receipt is emptied and the others are sorted",
+    [["Balance", "In"], ["100"], ["=A2+B3", "1"], ["=A3+B4", "2"], ["=A4+B5", "4"], ["=A5"]],
+    (session) => {
+      session.select({ row: 3, col: 0 }, { row: 3, col: 1 });
+      clearSelection(session);
+      sortByColumn(session, 1, -1);
+    },
+    ["Balance", 100, 104, 105, null, 105],
   ],
   [
     "sorted entries go on from the balance that each has before it",
