@@ -217,9 +217,9 @@ export async function readCommandVariables(
   return readReplacements(appPath, () => true, [command, ...run].join(" "));
 }
 
-/** Tests may empty their database, and read its address from `.env.test`. */
+/** Tests may empty their database, and read its address from `.env.test`. A migration may have the name "add_test_results". */
 const runsTests =
-  /(?<![a-z])(?:(?:vi|py|unit)?tests?|phpunit|r?spec|jest|mocha|ava|cypress|playwright|e2e)(?![a-z])/i;
+  /(?<![\w-]|--name[ =])(?:--)?(?:(?:vi|py|unit)?tests?|phpunit|r?spec|jest|mocha|ava|cypress|playwright|e2e)(?![\w-])/i;
 
 /** Whether a command is for what a file such as `.env.production` is for, and may read it. One as `web/.env.local` is for all. */
 function isFor(command: string, name: string): boolean {

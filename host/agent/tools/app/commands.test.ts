@@ -528,7 +528,7 @@ test("a migration changes the database that the preview shows", async () => {
   });
   const run = (script: string) =>
     startTestTurn(host, app).call("execute_command", shell(`${script}; echo "$DB, $SAME, $NEW"`));
-  expect(await run(": prisma@latest migrate dev")).toBe(
+  expect(await run(": prisma@latest migrate dev --name add_test_results")).toBe(
     "Command exited with code 0.\nAs the preview, it had these of .env.local and not those of .env: DB\ntrial, ,",
   );
   // Tests have a database of their own, which they may empty.
