@@ -96,13 +96,13 @@ const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 const unfinishedWrites = ".????????-????-????-????-????????????.tmp";
 const always = [...ownData, unfinishedWrites];
 
-/** Whether git may track a path with this in it. To start git takes far longer than to read its index. */
-async function mayTrack(path: string, name: string): Promise<boolean> {
+/** Whether git may track a path with one of these in it. To start git takes far longer than to read its index. */
+export async function mayTrack(path: string, names: readonly string[]): Promise<boolean> {
   try {
     const index = await readProjectFile(gitFolderOf(path), "index", { maxBytes: largeFileLimit });
     if (index === null) return false;
     // Version 4 shortens paths. Any may go on in another file, or name whole folders in place of files.
-    return index[7] === 4 || [name, "link", "sdir"].some((text) => index.includes(text));
+    return index[7] === 4 || [...names, "link", "sdir"].some((text) => index.includes(text));
   } catch {
     return true;
   }
@@ -124,7 +124,7 @@ export async function excludePackagesAndData(path: string): Promise<void> {
   if (!isOld && isDecided && always.every((rule) => known.includes(rule))) return;
   const isTracked = async (folder: string) => {
     const args = ["ls-files", "-t", "--", `:(glob)**/${folder}**`];
-    return (await mayTrack(path, folder)) && /^H /m.test((await runGit(args, path)).stdout);
+    return (await mayTrack(path, [folder])) && /^H /m.test((await runGit(args, path)).stdout);
   };
   const rules = generated.map(async (folder) =>
     (await isTracked(folder)) ? committed(folder) : folder,
@@ -135,7 +135,7 @@ export async function excludePackagesAndData(path: string): Promise<void> {
 /** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */
 export async function gitExclude(path: string, filepath: string): Promise<void> {
   await new LocalExcludes(path, "Secrets").add([toExcludeRule(filepath)]);
-  if (!(await mayTrack(path, filepath))) return;
+  if (!(await mayTrack(path, [filepath]))) return;
   const { stdout } = await runGit(["ls-files", "-t", "--", filepath], path);
   if (!stdout.startsWith("H ")) return;
   const args = ["update-index", "--force-remove", "--", filepath];

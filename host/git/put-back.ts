@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { listRespelled } from "#host/base/spelling.ts";
+import { withoutFormerLogs } from "./database-logs.ts";
 import { removeEmptyFolders } from "./empty-folders.ts";
 import { isIgnoreFile } from "./ignored-files.ts";
 import { keepingIgnored } from "./keep-ignored.ts";
@@ -52,10 +53,16 @@ export async function gitPutBack({
     const submodules = new Set(await gitListSubmodules(path));
     const others = files.filter((file) => !(repositories.has(file) && submodules.has(file)));
     if (others.length === 0) return;
-    await keepFiles(others, { move: true });
-    // Where case is ignored, a renamed folder would take the files, and keep its name.
-    for (const file of listRespelled(others)) await removeEmptyFolders(path, file);
-    await writeCommitted(path, others);
+    await withoutFormerLogs(
+      path,
+      async () => {
+        await keepFiles(others, { move: true });
+        // Where case is ignored, a renamed folder would take the files, and keep its name.
+        for (const file of listRespelled(others)) await removeEmptyFolders(path, file);
+        await writeCommitted(path, others);
+      },
+      others,
+    );
     for (const file of others) await removeEmptyFolders(path, file);
   };
   if (files.some(isIgnoreFile)) return keepingIgnored(path, putBack);

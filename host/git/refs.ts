@@ -8,6 +8,7 @@ import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
+import { withoutFormerLogs } from "./database-logs.ts";
 import { assertRoomFor } from "./disk-room.ts";
 import { keepingSaves } from "./late-saves.ts";
 import { assertReplaceable } from "./replaceable.ts";
@@ -178,7 +179,7 @@ export async function withSubmodules<T>(path: string, step: () => Promise<T>): P
   const moved = await listMovedSubmodules(path);
   const outdated = await listOutdatedSubmodules(path, moved);
   try {
-    return await step();
+    return await withoutFormerLogs(path, step);
   } finally {
     for (const [folder, commit] of await listMovedSubmodules(path)) {
       if (moved.has(folder) && !outdated.has(folder)) continue;

@@ -8,6 +8,7 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
+import { writeTrackedLogs } from "./database-logs.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { gitConflictedFiles } from "./merges.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
@@ -31,6 +32,7 @@ export async function gitStagePaths({
   onlyTracked = false,
 }: PathsOfRepository & { onlyTracked?: boolean }): Promise<void> {
   await ensureRepoConfig({ path });
+  await writeTrackedLogs(path, { withNew: !onlyTracked });
   const options = ["--modified", ...(onlyTracked ? [] : ["--others", "--exclude-standard"])];
   const changed = await listFiles(path, options, filepaths);
   // Git calls a file unchanged that only one side has, as where both have renamed it.

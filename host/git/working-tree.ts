@@ -8,6 +8,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { type Repository, safeRef } from "./arguments.ts";
 import { withoutBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
+import { writeTrackedLogs } from "./database-logs.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { describeHookOutput } from "./hook-output.ts";
 import { readHead } from "./head.ts";
@@ -61,6 +62,7 @@ const embeddedRepository = /^warning: adding embedded git repository: (.+)$/gm;
 
 export async function gitStageAll({ path }: Repository): Promise<void> {
   await ensureRepoConfig({ path });
+  await writeTrackedLogs(path, { withNew: true });
   const leavesSubmodules =
     existsSync(submodulesFolderOf(path)) || (await listMovedSubmodules(path)).size > 0;
   if (!leavesSubmodules) {
@@ -232,6 +234,7 @@ export async function readStatus(path: string, message: string): Promise<StatusE
   await excludePackagesAndData(path).catch((error: unknown) =>
     log.warn("Could not write ignore rules:", error),
   );
+  await writeTrackedLogs(path);
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
   const status = ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain", "-z"];
   const entries = parseStatus((await readGit(status, path, message)).split("\0"));

@@ -17,9 +17,11 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setImmediate as pause, setTimeout as wait } from "node:timers/promises";
+import Sqlite from "better-sqlite3";
 import { afterAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { writeProjectFile } from "#host/base/project-folder.ts";
 import { setShellUserData } from "#host/core/user-data.ts";
+import { withoutFormerLogs } from "#host/git/database-logs.ts";
 import { changesFolder, readContent } from "./contents.ts";
 import { keepEntries } from "./entries.ts";
 import { replaceFiles } from "./kept-files.ts";
@@ -393,6 +395,27 @@ test("what the server of an app stores during a command is doubtful, however sho
   );
   const doubtful = changes.filter(({ isDoubtful }) => isDoubtful).map(({ path }) => path);
   expect(doubtful.toSorted()).toEqual([".data/orders.json", "shop.db"]);
+});
+
+test("entries that only the log of a database holds belong to the database", async () => {
+  const server = new Sqlite(join(folder, "shop.db"));
+  onTestFinished(() => void server.close());
+  server.pragma("journal_mode = WAL");
+  server.exec("CREATE TABLE customers (name TEXT); INSERT INTO customers VALUES ('Ada')");
+  const { changes } = await recordChange({ folder, record: "seed" }, wholeProject, async () =>
+    server.exec("INSERT INTO customers VALUES ('Ben')"),
+  );
+  expect(changes.map(({ path }) => path)).toEqual(["shop.db"]);
+  server.exec("INSERT INTO customers VALUES ('Cleo')");
+  await withoutFormerLogs(
+    folder,
+    async () => carryOut(folder, await planReversal(folder, changes)),
+    ["shop.db"],
+  );
+  server.exec("INSERT INTO customers VALUES ('Lost')");
+  const next = new Sqlite(join(folder, "shop.db"));
+  expect(next.prepare("SELECT name FROM customers").pluck().all()).toEqual(["Ada"]);
+  next.close();
 });
 
 test.each([

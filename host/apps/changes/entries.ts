@@ -9,6 +9,7 @@ import { isMissing } from "#host/base/safe-paths.ts";
 import { findMisspelled } from "#host/base/spelling.ts";
 import { isUnchanged, isUnfinishedWrite, type Times } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
+import { withoutLogs, writeLogs } from "#host/git/database-logs.ts";
 import { packagesAndCaches, screenshotFolder } from "../files/packages-and-caches.ts";
 import { changesFolder, isKept, keepBytes, keepFile } from "./contents.ts";
 
@@ -82,6 +83,7 @@ export async function keepEntries(
   places: readonly string[],
   { mustKeepAll, withCaches = false }: { mustKeepAll: boolean; withCaches?: boolean | undefined },
 ): Promise<EntryStates> {
+  await writeLogs(folder, places);
   // Those that are named were mostly written a moment ago, and git does not know them.
   const isWorthAsking = (files: Entry[]) =>
     files.length > places.length + manyFiles || sizeOf(files) > manyBytes;
@@ -275,11 +277,10 @@ function listNames(folder: string, path: string, withCaches: boolean): string[] 
     const names = all.filter((name) => !isUnfinishedWrite(name) && !officeLock.test(name));
     if (withCaches) return names;
     // By this file programs mark their caches.
-    return names.includes("CACHEDIR.TAG")
-      ? []
-      : names.filter(
-          (name) => !packagesAndCaches.has(name) && `${path}/${name}` !== screenshotFolder,
-        );
+    if (names.includes("CACHEDIR.TAG")) return [];
+    return withoutLogs(`${folder}/${path}`, names).filter(
+      (name) => !packagesAndCaches.has(name) && `${path}/${name}` !== screenshotFolder,
+    );
   } catch {
     return null;
   }

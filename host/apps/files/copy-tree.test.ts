@@ -8,7 +8,8 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import Sqlite from "better-sqlite3";
+import { expect, onTestFinished, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { copyAppTree, copyProject, linkProject } from "../folders/copy-project.ts";
 import { copyDirectory } from "./copy-tree.ts";
@@ -43,6 +44,19 @@ test("a project is copied with its history and without what it ignores", async (
   expect(lstatSync(join(target, "src/file-link")).isFile()).toBe(true);
   expect(readFileSync(join(target, "src/file-link"), "utf8")).toBe("a");
   expect(readlinkSync(join(target, "folder-link"))).toBe("src");
+});
+
+test("a copy has the entries that an ignored log holds", async () => {
+  app.write({ ".gitignore": "*-wal\n*-shm\n" });
+  const server = new Sqlite(join(app.path, "shop.db"));
+  onTestFinished(() => void server.close());
+  server.pragma("journal_mode = WAL");
+  server.exec("CREATE TABLE customers AS SELECT 'Ada' AS name");
+  const target = join(app.home, "copy");
+  await copyAppTree(app.path, target);
+  const copy = new Sqlite(join(target, "shop.db"));
+  expect(copy.prepare("SELECT name FROM customers").pluck().all()).toEqual(["Ada"]);
+  copy.close();
 });
 
 test("a link that leads out of the project never becomes a file", async () => {

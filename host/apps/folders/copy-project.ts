@@ -16,6 +16,7 @@ import { basename, dirname, join, normalize, posix, relative, sep } from "node:p
 import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { isMadeAgain } from "#host/base/generated-files.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { writeLog } from "#host/git/database-logs.ts";
 import { gitFolderOf, sharedGitFolderOf } from "#host/git/git-folder.ts";
 import { runGit } from "#host/git/run.ts";
 import { measureTree } from "../files/copy-tree.ts";
@@ -271,6 +272,10 @@ async function repeatProject(
       .filter(({ path, isKept }) => isKept || tracked.has(path));
 
     const files = entries.filter(({ entry }) => !entry.isDirectory());
+    const names = new Set(entries.map(({ name }) => name));
+    // The log of a database may be ignored, and stay behind.
+    if (isCopy)
+      for (const { name, fullPath } of files) if (!names.has(`${name}-wal`)) writeLog(fullPath);
     for (let start = 0; start < files.length; start += entriesAtOnce) {
       const batch = files.slice(start, start + entriesAtOnce);
       const placed = await Promise.allSettled(

@@ -1,4 +1,3 @@
-import { basename } from "node:path";
 import { isStoredByServer } from "#host/apps/files/server-store.ts";
 import type { OpenFile } from "#host/base/describe-processes.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -6,21 +5,23 @@ import { isWithin } from "#host/base/safe-paths.ts";
 /**
  * Where a version or a discard has put another database in the place of the one that the server has open, everything
  * that is entered from then on would be gone with the server, or in a folder where nobody looks for it.
- *
- * SQLite may have the newest entries only in a log beside the database, though. Where git ignores that, it is still there,
- * and the next server would write it into the other database: the entries would be gone, and that one damaged.
  */
-export function hasReplacedStore(
+export const hasReplacedStore = (
   files: readonly OpenFile[],
   { folder, kept }: { folder: string; kept: string },
-): boolean {
-  const logs = files
-    .filter(({ path, isDeleted }) => !isDeleted && path.endsWith("-wal") && isWithin(folder, path))
-    .map(({ path }) => basename(path));
-  return files.some(
+): boolean =>
+  files.some(
     ({ path, isDeleted }) =>
-      isStoredByServer(path) &&
-      (isWithin(kept, path) || (isDeleted && isWithin(folder, path))) &&
-      !logs.includes(`${basename(path).replace(/-\w+$/, "")}-wal`),
+      isStoredByServer(path) && (isWithin(kept, path) || (isDeleted && isWithin(folder, path))),
   );
+
+/**
+ * What SQLite keeps beside a database that is gone. Git leaves it there where the user himself switches branches, and the
+ * next server would write it into the other database.
+ */
+export function listFormerLogs(files: readonly OpenFile[]): string[] {
+  const gone = new Set(files.flatMap(({ path, isDeleted }) => (isDeleted ? path : [])));
+  const present = new Set(files.flatMap(({ path, isDeleted }) => (isDeleted ? [] : path)));
+  const isFormer = (database: string) => gone.has(database) && !present.has(database);
+  return [...present].filter((path) => /-(?:wal|shm)$/.test(path) && isFormer(path.slice(0, -4)));
 }

@@ -1,5 +1,5 @@
 import { existsSync, realpathSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
@@ -10,6 +10,7 @@ import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { describeProcesses, listOpenFiles } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readInstalledVersions } from "../pnpm/installed-packages.ts";
 import { describeContainer } from "../servers/docker.ts";
@@ -17,7 +18,7 @@ import { type LocalRun, type RunningApp, runningApps } from "../servers/running-
 import { findServer } from "../servers/serve-command.ts";
 import { appRunController } from "./controller.ts";
 import { listLoadedFiles } from "./loaded-files.ts";
-import { hasReplacedStore } from "./replaced-store.ts";
+import { hasReplacedStore, listFormerLogs } from "./replaced-store.ts";
 import type { AppRunProcessState } from "./state.ts";
 
 const log = createLogger("app_run");
@@ -104,7 +105,11 @@ async function usesReplacedStore(run: LocalRun, folder: string): Promise<boolean
   if (run.mode === "docker") return false;
   const files = await listOpenFiles(await listProcessTree(run.process));
   const kept = keptFilesFolder();
-  return hasReplacedStore(files, { folder, kept: existsSync(kept) ? realpathSync(kept) : kept });
+  const keptPlace = existsSync(kept) ? realpathSync(kept) : kept;
+  if (!hasReplacedStore(files, { folder, kept: keptPlace })) return false;
+  for (const file of listFormerLogs(files))
+    if (isWithin(folder, file)) await removeProjectEntry(folder, relative(folder, file));
+  return true;
 }
 
 async function runsOldCode(

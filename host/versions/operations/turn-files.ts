@@ -12,6 +12,7 @@ import { keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { isIgnoreFile } from "#host/git/ignored-files.ts";
+import { withoutFormerLogs } from "#host/git/database-logs.ts";
 import { keepingIgnored, selectIgnored } from "#host/git/keep-ignored.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
@@ -177,7 +178,7 @@ export async function takeBackFiles(
     const files = plan.steps.map((step) => step.path);
     let changed: string[] = [];
     const work = async () => {
-      const end = await carryOut(path, plan);
+      const end = await withoutFormerLogs(path, () => carryOut(path, plan), files);
       others.push(...end.busy);
       changed = end.changed;
     };

@@ -1,0 +1,76 @@
+import { join } from "node:path";
+import Sqlite from "better-sqlite3";
+import { expect, test } from "vitest";
+import { gitPutBack } from "./put-back.ts";
+import { gitCheckout } from "./refs.ts";
+import { keptFiles } from "./test-support/kept-files.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
+import { listUncommittedPaths } from "./uncommitted.ts";
+import { gitStageAll } from "./working-tree.ts";
+
+const app = temporaryRepository({ ".gitignore": "*-wal\n*-shm\n" });
+const kept = keptFiles(app);
+
+function openShop() {
+  const shop = new Sqlite(join(app.path, "shop.db"));
+  shop.pragma("journal_mode = WAL");
+  shop.exec("CREATE TABLE IF NOT EXISTS customers (name TEXT)");
+  return {
+    add: (name: string) => shop.prepare("INSERT INTO customers VALUES (?)").run(name),
+    list: () => shop.prepare("SELECT name FROM customers").pluck().all(),
+    read: () => shop.prepare("SELECT name FROM customers").iterate(),
+    close: () => shop.close(),
+  };
+}
+
+function readShop() {
+  const shop = openShop();
+  const names = shop.list();
+  shop.close();
+  return names;
+}
+
+async function commit() {
+  await gitStageAll({ path: app.path });
+  app.git("commit", "--quiet", "--message", "Entries");
+}
+
+test("entries that only an ignored log holds go with their database", async () => {
+  const { path } = app;
+  const server = openShop();
+  server.add("Ada");
+  await commit();
+  server.add("Ben");
+  expect(await listUncommittedPaths({ path })).toEqual(["shop.db"]);
+  await commit();
+
+  // A server that still runs writes into its own database, and not into that of the other version.
+  await gitCheckout({ path, ref: "HEAD~1" });
+  server.add("Lost");
+  expect(readShop()).toEqual(["Ada"]);
+  server.close();
+  await gitCheckout({ path, ref: "main" });
+  expect(readShop()).toEqual(["Ada", "Ben"]);
+
+  const other = openShop();
+  other.add("Cleo");
+  await gitPutBack({ path, files: ["shop.db"], keepFiles: kept.keep });
+  expect(readShop()).toEqual(["Ada", "Ben"]);
+  other.close();
+});
+
+test("a database stays while another program keeps its log from being written", async () => {
+  const server = openShop();
+  server.add("Ada");
+  server.add("Ben");
+  await commit();
+  const reader = openShop();
+  const rows = reader.read();
+  rows.next();
+  server.add("Dora");
+  await expect(gitCheckout({ path: app.path, ref: "HEAD~1" })).rejects.toThrow("can't be replaced");
+  rows.return?.();
+  reader.close();
+  server.close();
+  expect(readShop()).toContain("Dora");
+});
