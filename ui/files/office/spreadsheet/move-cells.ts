@@ -5,10 +5,15 @@ import {
   isInRange,
   lastOfRange,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  changeReferences,
+  isFormula,
+  shiftCell,
+} from "#bridge/shared/office/formula/cell-values.ts";
 import {
   balanceBefore,
   columnsRead,
+  isSame,
   namedRow,
   nextFilled,
 } from "#bridge/shared/office/formula/chains.ts";
@@ -28,6 +33,7 @@ import {
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import {
+  cellAt,
   formulaIn,
   type Grid,
   type PlacedCell,
@@ -171,12 +177,44 @@ export function moveCells(
     col,
     cell: isFormula(cell) ? followEntry(cell, { row: row - rows, col: col - cols }) : cell,
   }));
+  const filled: CellRange = {
+    minRow: at.row,
+    maxRow: at.row + cut.maxRow - cut.minRow,
+    minCol: at.col,
+    maxCol: at.col + cut.maxCol - cut.minCol,
+  };
+  /**
+   * Whether a formula reads the new place itself, as a balance does when a payment moves to the receipts, or another
+   * line has its copy for that, as in a list. Then it stays as it is: it would count what has moved twice.
+   */
+  const isReadThere = (cell: SheetCell, { row, col }: CellPosition, sheet: SheetModel) => {
+    if (!emptied) return false;
+    const by = [at.row - emptied.minRow, at.col - emptied.minCol] as const;
+    const beside = sheet === source ? target : sheet;
+    const copy = shiftCell(cell, ...by);
+    const hasCopy =
+      (sheet === source || source === target) &&
+      isSame(copy, cellAt(beside.grid, { row: row + by[0], col: col + by[1] }));
+    let isRead = false;
+    rewriteReferences(formulaIn(cell), (reference) => {
+      const read = readBy(reference, sheet);
+      const isCut = followCells(reference, read, emptied) !== undefined;
+      const there = rangeOf(isCut ? shiftReference(reference, ...by) : reference);
+      const isThere = [firstOfRange(there), lastOfRange(there)].every((one) =>
+        isInRange(filled, one),
+      );
+      isRead ||= isThere && (isCut ? hasCopy : read === target);
+      return reference;
+    });
+    return isRead;
+  };
   return workbook.map((sheet) => {
     const follow = followFrom(sheet);
-    const grid = mapFormulas(sheet.grid, (cell) => {
+    const grid = mapFormulas(sheet.grid, (cell, own) => {
       const newCell = rewrite(cell, follow);
       // The names of the file stay where they are, and so do the cells that formulas read by them.
-      return newCell.text === cell.text ? cell : newCell;
+      const isKept = newCell.text === cell.text || isReadThere(cell, own, sheet);
+      return isKept ? cell : newCell;
     });
     return sheet === target ? { ...sheet, grid: placeCells(grid, placed) } : { ...sheet, grid };
   });

@@ -20,7 +20,7 @@ import {
   setStyle,
   sortByColumn,
 } from "./commands.ts";
-import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import { type CellPosition, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formulaErrors } from "#bridge/shared/office/formula/values.ts";
 import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
@@ -1486,6 +1486,34 @@ test("a cut cell goes on to read the same cells in its new place, and others to 
   session.select({ row: 0, col: 1 });
   await paste(session);
   expect(texts()[1]).toHaveLength(4);
+});
+
+test.each([
+  ["from the receipts to the payments", ["A3", "A3", "B3"], [100, 60, 53, 53]],
+  ["to another line", ["A3", "B3", "A5"], [100, 100, 93, 133]],
+  ["one line down", ["A3", "B4", "A4"], [100, 100, 140, 133]],
+  ["out of the list", ["A3", "A3", "F9"], [100, 140, 133, 133]],
+])("prepared balances count an amount once that is moved %s", async (_, addresses, balances) => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["In", "Out", "Balance"],
+    ["100", "", "=A2-B2"],
+    ["40", "", "=C2+A3-B3"],
+    ["", "7", "=C3+A4-B4"],
+    ["", "", "=C4+A5-B5"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  const [from, to, target] = addresses.map((address) => parseCellAddress(address)!);
+  session.select(from!, to);
+  cut(session);
+  session.select(target!);
+  await paste(session);
+  expect(session.values.slice(1, 5).map((values) => values[2])).toEqual(balances);
 });
 
 test("a number is replaced in a formula, but in no address or function there", () => {
