@@ -17,6 +17,7 @@ test.each([
 
 test.each([
   ["15. Januar 2027", ["15. Januar 2027"]],
+  ["2. Jänner 2027", ["2. Jänner 2027"]],
   ["15. Mai: Abgabe\n3. Juni: Feier", ["15. Mai: Abgabe", "3. Juni: Feier"]],
   ["01. května\n01. června", ["01. května", "01. června"]],
   ["3. Okt. 2027\n4.", ["3. Okt. 2027", "4. "]],

@@ -102,7 +102,7 @@ function linesOf(item: Item): Node[] {
 }
 
 /** Those that write "1. Mai". */
-const languages = "de cs da et fi hr is lv nb sk sl sr sr-Latn".split(" ");
+const languages = "de de-AT cs da et fi hr is lv nb sk sl sr sr-Latn".split(" ");
 let months: ReadonlySet<string> | undefined;
 
 /** Short names without a point are words, too: "pro" is December in Czech. */

@@ -71,6 +71,7 @@ test.each([
   ["Berlin\n\nHello", "Rome\n\n2 May\n\nHello", "Ada\nRing 1\nRome\n\n2 May\n\nHello"],
   ["Ring 1", "Ring 1\n2. Stock", "Ada\nRing 1\n2. Stock\nBerlin\n\nHello"],
   ["Ring 1", "Ring 1\n1. Stock", "Ada\nRing 1\n1. Stock\nBerlin\n\nHello"],
+  ["Ring 1", "2. Stock\nTop 5", "Ada\n2. Stock\nTop 5\nBerlin\n\nHello"],
   ["Hello", "Bob\n1. Stock\nRome\n\nBye", "Ada\nRing 1\nBerlin\n\nBob\n1. Stock\nRome\n\nBye"],
   ["Ring 1", "", "Ada\nBerlin\n\nHello"],
   ["Ring 1", "- Ring 1\n- Ring 2", "Ada\n\n- Ring 1\n- Ring 2\n\nBerlin\n\nHello"],

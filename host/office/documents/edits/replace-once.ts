@@ -9,6 +9,7 @@ import {
   readLines,
   readReplacement,
   readWords,
+  type Surroundings,
   textOf,
 } from "./written-text.ts";
 
@@ -101,10 +102,10 @@ function listAttempts(find: string, replace: string): Attempt[] {
       count: 0,
       change(texts, place) {
         const isCell = place === "cell";
-        const write = (isInLine: boolean, hasLinesBelow: boolean) =>
+        const write = (where: Surroundings) =>
           readReplacement(replace, isCell ? { lineMark: "typed", ...quote } : quote, {
-            isInLine: isInLine || isCell,
-            hasLinesBelow,
+            ...where,
+            isInLine: where.isInLine || isCell,
           });
         const result =
           quoted.trim() && !(isLine && isCell)

@@ -1,7 +1,13 @@
 import { inFormOf } from "#bridge/shared/letter-forms.ts";
 import { alignLines } from "../codec/align-lines.ts";
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
-import { type LineLook, textOf, type WrittenLine, type WrittenRun } from "./written-text.ts";
+import {
+  type LineLook,
+  type Surroundings,
+  textOf,
+  type WrittenLine,
+  type WrittenRun,
+} from "./written-text.ts";
 
 /** A paragraph after a change: its text, and the place of the one that it was or that is near it. */
 export interface ChangedParagraph extends LineLook {
@@ -32,8 +38,8 @@ export interface TextChange {
   /** The quote has the sign of a heading or an item, so the further lines of its paragraph belong to that. */
   hasSign?: boolean;
   place?: TextPlace;
-  /** What comes in its place: at the start of a line, or else inside of one. The paragraph may have lines below it. */
-  write(isInLine: boolean, hasLinesBelow: boolean): WrittenLine[];
+  /** What comes in its place. */
+  write(surroundings: Surroundings): WrittenLine[];
 }
 
 type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
@@ -79,7 +85,11 @@ export function replaceInParagraphs(
   for (const match of matches) {
     const end = match.index + match[0].length;
     const [above, below] = [joined[match.index - 1], joined[end]];
-    const written = write(!isBreak(above), below === "\n");
+    const written = write({
+      isInLine: !isBreak(above),
+      hasLineAbove: above === "\n",
+      hasLineBelow: below === "\n",
+    });
     // Among the lines of a paragraph, a heading, a list or a table ends it, and what is below begins another.
     const isSplit = (beside?: string, line?: WrittenLine) =>
       beside === "\n" && !hasSign && Boolean(line?.heading ?? line?.numbering ?? line?.block);

@@ -117,6 +117,15 @@ export interface Quote {
   hasNotes?: boolean;
 }
 
+/** Where a new text comes to stand. */
+export interface Surroundings {
+  /** It goes on with a line. */
+  isInLine: boolean;
+  /** The paragraph has other lines, too. */
+  hasLineAbove?: boolean;
+  hasLineBelow?: boolean;
+}
+
 /** Undefined where there is no list, or one of each kind. */
 export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefined {
   const kinds = new Set(
@@ -132,14 +141,15 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
 export function readReplacement(
   markdown: string,
   { isMarked, lineMark, isOrdered, depth = -1, hasNotes }: Quote,
-  { isInLine, hasLinesBelow }: { isInLine: boolean; hasLinesBelow?: boolean },
+  { isInLine, hasLineAbove, hasLineBelow }: Surroundings,
 ): WrittenLine[] {
   const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""));
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
-  const below = hasLinesBelow ? [otherText] : [];
+  const above = hasLineAbove ? [otherText] : [];
+  const below = hasLineBelow ? [otherText] : [];
   const lines: WrittenLine[] = isInLine
     ? [
         { runs: readWords(first, hasNotes) },
@@ -147,7 +157,7 @@ export function readReplacement(
       ]
     : readItems(
         others.length > 0
-          ? [content, ...below].join("\n")
+          ? [...above, content, ...below].join("\n")
           : hasNotes
             ? content
             : withBothSigns(content),
