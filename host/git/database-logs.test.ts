@@ -8,7 +8,7 @@ import { temporaryRepository } from "./test-support/test-repository.ts";
 import { listUncommittedPaths } from "./uncommitted.ts";
 import { gitStageAll } from "./working-tree.ts";
 
-const app = temporaryRepository({ ".gitignore": "*-wal\n*-shm\n" });
+const app = temporaryRepository({ "a.txt": "a" });
 const kept = keptFiles(app);
 
 function openShop() {
@@ -41,6 +41,7 @@ test("entries that only an ignored log holds go with their database", async () =
   server.add("Ada");
   await commit();
   server.add("Ben");
+  // The project itself has no rules for the logs.
   expect(await listUncommittedPaths({ path })).toEqual(["shop.db"]);
   await commit();
 

@@ -94,7 +94,12 @@ const committed = (folder: string) => `# ${folder}`;
 const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 /** What a host that is killed while it writes a file leaves beside that. */
 const unfinishedWrites = ".????????-????-????-????-????????????.tmp";
-const always = [...ownData, unfinishedWrites];
+/** What SQLite keeps beside a database: it is written into that before a version takes it. */
+const databaseLogs = ["db", "sqlite", "sqlite3"].flatMap((ending) => [
+  `*.${ending}-wal`,
+  `*.${ending}-shm`,
+]);
+const always = [...ownData, unfinishedWrites, ...databaseLogs];
 
 /** Whether git may track a path with one of these in it. To start git takes far longer than to read its index. */
 export async function mayTrack(path: string, names: readonly string[]): Promise<boolean> {
