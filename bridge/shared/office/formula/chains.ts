@@ -104,14 +104,28 @@ export function copyToRow(
   return hasBefore ? copyEntry(cell, row, to, read.row, before) : undefined;
 }
 
+/** Where a range begins that ends with the row of its formula, as in SUM(B$2:B9): each entry has one, with all before it. */
+export function firstUpTo(row: number, { prefix, from, to }: Reference): number | undefined {
+  const rows = [from.row, to?.row];
+  const isOwn = !prefix && rows.some((each) => each?.at === row && !each.mark);
+  return isOwn ? rows.find((each) => each?.mark === "$")?.at : undefined;
+}
+
 /**
  * The row that a running balance goes on from: it adds something of its own row to the cell before it. So does what is
  * calculated from the row before in each entry, such as the use between two readings. Dates that count on are none.
  */
 export function balanceBefore(grid: Grid, { row, col }: CellPosition): number | undefined {
   const read = entryRead(grid, { row, col });
-  if (!read) return undefined;
   const cell = cellAt(grid, { row, col });
+  if (!read) {
+    let first: number | undefined;
+    rewriteReferences(formulaIn(cell), (reference) => {
+      first ??= firstUpTo(row, reference);
+      return reference;
+    });
+    return first === undefined ? undefined : nextFilled(grid, row, [col], first > row ? 1 : -1);
+  }
   if (read.cols.includes(col))
     return columnsRead(formulaIn(cell), row).length > 0 ? read.row : undefined;
   const step = Math.sign(row - read.row);
@@ -221,9 +235,10 @@ export const keepBalances = (
         isFilled(grid, { row, col }),
       ),
     ) as [number[], number[]];
+    if (was.length === 0) return [];
     const goOn = (rows: number[]) =>
       rows.length > 0 && rows.every((row) => isRunning(before, { row, col }));
-    if (![was, was.slice(1), was.slice(0, -1)].some(goOn)) return [];
+    const kept = [was, was.slice(1), was.slice(0, -1)].some(goOn) ? was : [];
     const places = new Map(was.map((row, index) => [row, now[index]!]));
     const follow = (corner: Reference["from"]) => {
       const at = places.get(corner.row?.at ?? -1);
@@ -237,7 +252,7 @@ export const keepBalances = (
       const next = nextFilled(before, end, [col], step);
       return next !== undefined && entryRead(before, { row: next, col })?.row === end ? next : [];
     });
-    return [...was, ...beside].map((row) => {
+    return [...kept, ...beside].map((row) => {
       const place = { row: places.get(row) ?? row, col };
       const cell = cellAt(before, { row, col });
       const { text, plain, loaded } = isFormula(cell)

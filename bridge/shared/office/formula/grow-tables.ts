@@ -75,8 +75,10 @@ export function computeEdited(
   const tables = names?.tables.filter(
     ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
   );
+  // Sorted balances are in their places, and no entry is new or gone.
+  const isSorted = edited[index]?.moves !== earlier.workbook[index]?.moves;
   // A long cash book takes its time: its balances are calculated once, when they are joined.
-  const joined = computeWorkbook(connect(edited, index, before), earlier);
+  const joined = computeWorkbook(isSorted ? edited : connect(edited, index, before), earlier);
   const withTables = (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
     const [from, to] = table.ref.split(":").map(parseCellAddress);

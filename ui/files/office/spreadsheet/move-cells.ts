@@ -13,6 +13,7 @@ import {
 import {
   balanceBefore,
   columnsRead,
+  firstUpTo,
   isSame,
   namedRow,
   nextFilled,
@@ -157,11 +158,13 @@ export function moveCells(
   /** An entry that is moved goes on from the one before its new place: the next one has left it out since the cut. */
   const followEntry = (cell: SheetCell, { row, col }: CellPosition) => {
     const before = balanceBefore(taken.former, { row, col });
-    const isEntry =
-      before !== undefined &&
-      !isInRange(cut, { row: before, col }) &&
-      columnsRead(formulaIn(cell), row).every((each) => isInRange(cut, { row, col: each }));
+    const isWhole = columnsRead(formulaIn(cell), row).every((each) =>
+      isInRange(cut, { row, col: each }),
+    );
+    const isEntry = isWhole && before !== undefined && !isInRange(cut, { row: before, col });
     return rewrite(cell, (reference) => {
+      if (isWhole && source === target && firstUpTo(row, reference) !== undefined)
+        return shiftReference(reference, rows, cols);
       if (!isEntry || namedRow(reference) !== before) return followInCut(reference);
       const read = shiftReference(reference, rows, cols);
       const step = Math.sign(before - row);

@@ -799,6 +799,31 @@ test.each([
   expect(session.values.slice(9, 12).map((cells) => cells[1])).toEqual(["Balance", 5, 11]);
 });
 
+test("the closing balance counts new and moved receipts where each balance adds up all rows", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["1", "=SUM(A$1:A1)"],
+    ["2", "=SUM(A$1:A2)"],
+    ["4", "=SUM(A$1:A3)"],
+    ["", "=B3"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  insertRow(session, 3, 2);
+  session.setText({ row: 3, col: 0 }, "8");
+  session.select({ row: 3, col: 0 }, { row: 3, col: 1 });
+  cut(session);
+  insertRow(session, 1, 1);
+  session.select({ row: 1, col: 0 });
+  await paste(session);
+  const balances = session.values.map((cells) => cells[1]).filter((value) => value !== null);
+  expect(balances).toEqual([1, 9, 11, 15, 15]);
+});
+
 test("a price that is moved within a list keeps its own formula", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
