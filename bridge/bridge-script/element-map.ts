@@ -123,8 +123,31 @@ export const filledFields = (): string[] =>
     ])
     .flatMap((field) => {
       const value = field.matches("input:checked") ? "(checked)" : valueOf(field);
-      return value && field.checkVisibility() ? `${nameOf(field)}: ${value}` : [];
+      const shown = value ? field.checkVisibility() && value : entriesBefore(field);
+      return shown ? `${nameOf(field)}: ${shown}` : [];
     });
+
+const partOfPage = "input:not([type=hidden i]), textarea, select, a[href], h1, h2, h3, p";
+
+/**
+ * A webmail takes each recipient out of the field, and shows him before it as something that can be removed. The field
+ * itself may be hidden until somebody clicks there.
+ */
+function entriesBefore(field: HTMLElement): string {
+  if (!field.matches("input:is(:not([type]), [type=text i], [type=email i])")) return "";
+  for (let part = field; part.parentElement; part = part.parentElement) {
+    const entries: string[] = [];
+    let before = part.previousElementSibling as HTMLElement | null;
+    while (before && !before.matches(`button, ${partOfPage}, :has(${partOfPage})`)) {
+      if (before.matches(`${interactive}, :has(${interactive})`) && before.checkVisibility())
+        entries.push(before.innerText);
+      before = before.previousElementSibling as HTMLElement | null;
+    }
+    const text = entries.toReversed().join(" ").replaceAll(/\s+/g, " ").trim();
+    if (text || before) return text;
+  }
+  return "";
+}
 
 /**
  * Takes the elements in the order of the page. Where several have one name, such as "Delete" in each row of

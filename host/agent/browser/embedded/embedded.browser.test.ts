@@ -618,6 +618,21 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's approval names the recipients that a webmail has taken out of their fields", async () => {
+    const { turn, asked } = startWorkerTurn([]);
+    const remove = `<input type="hidden" value="1"><i role="button">x</i>`;
+    const html = `<h1>New</h1><i>Saved at 10:02</i> <input aria-label="Code">
+      <div><b>Cc</b> <span>Ann ${remove}</span> <span>Bob ${remove}</span> <p><input aria-label="Cc"></p></div>
+      <div tabindex="0">Eve</div><div hidden><input aria-label="To"></div><button>Send</button>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*compose/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("compose") });
+    const [, send] = /\[(\d+)\] button Send/.exec(await turn.run("read_page")) ?? [];
+    await turn.run("click_element", { index: send });
+    expect(asked[0]).toContain('"fields":["Cc: Ann x Bob x","To: Eve"]');
+    turn.window.destroy();
+  });
+
   test("a mission's worker searches by one field, and does nothing else by a form unasked", async () => {
     const { turn } = startWorkerTurn([]);
     const list = '<input type="search" name="q" value="tea"><button>Search</button>';
