@@ -17,7 +17,7 @@ const rules = [
   {
     category: "external_communication",
     flag: "blockExternalCommunication",
-    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])(?:send|reply|publish(?!e))|^submit_to_website$/,
+    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])(?:send|reply|publish(?!e)|(?:post|forward|create|add)_message)|^submit_to_website$/,
     args: (text: string) => text.includes("webhook"),
   },
   {

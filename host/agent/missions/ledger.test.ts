@@ -146,6 +146,7 @@ test.each([
   ["send_sms", "", "external_communication"],
   ["slack_send_message", "", "external_communication"],
   ["slack__reply_to_thread", "", "external_communication"],
+  ["slack__post_message", "", "external_communication"],
   ["list_published_posts", "", undefined],
   ["web_fetch", "https://example.com/webhook", "external_communication"],
   ["run", "git push origin main", "git_push"],
