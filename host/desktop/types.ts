@@ -212,6 +212,8 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   ): Promise<Awaited<ReturnType<PageActions[Name]>>>;
   /** As from a surface: the page cannot tell it from what the user's own hand does. */
   input(message: SurfaceMessage): Promise<unknown>;
+  /** For a while the page does what it would if somebody looked at it, such as to load more as it is scrolled. */
+  stayAwake(): Promise<void>;
   openDialog(): PageDialog | null;
   answerDialog(accept: boolean, text?: string): Promise<void>;
   /**

@@ -71,8 +71,14 @@ export class SurfaceLink {
     this.end();
   }
 
-  /** Input that comes from no surface. A page that nobody watches would take seconds for each. */
+  /** Input that comes from no surface. */
   async operate(message: SurfaceMessage): Promise<unknown> {
+    await this.stayAwake();
+    return this.receive(message);
+  }
+
+  /** A page that nobody watches would take seconds for each input, and load nothing as it is scrolled. */
+  async stayAwake(): Promise<void> {
     this.#isOperated = true;
     clearTimeout(this.#rest);
     this.#rest = setTimeout(() => {
@@ -80,7 +86,6 @@ export class SurfaceLink {
       void this.#updateCast();
     }, restAfterMs);
     await this.#updateCast();
-    return this.receive(message);
   }
 
   setSize(width: number, height: number): void {

@@ -91,6 +91,7 @@ export class View implements EmbeddedView {
   setSize = (width: number, height: number) => this.#surface.setSize(width, height);
   setVisible = (isVisible: boolean) => this.#surface.setVisible(isVisible);
   input = (message: SurfaceMessage) => this.#surface.operate(message);
+  stayAwake = () => this.#surface.stayAwake();
   openDialog = () => this.#dialog;
   connect = (socket: WebSocket) => this.#surface.connect(socket);
 

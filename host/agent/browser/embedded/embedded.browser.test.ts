@@ -271,6 +271,18 @@ describe("the agent's tool", () => {
     expect(window.received(browserEvents.changed.channel).at(-1)).toMatchObject({ url: site() });
   });
 
+  test("a page that nobody watches loads more as the agent scrolls", async () => {
+    const html = `<p>First</p><p id="end" style="margin-top: 3000px">...</p>
+      <script>new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && (end.textContent = "Last")).observe(end)</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*prices/, () => new Response(html, { headers }));
+    const turn = startBrowserTurn(host, tool, 1);
+    await turn.run("go_to_url", { url: site("prices") });
+    await turn.run("scroll_to_bottom");
+    await expect.poll(() => turn.run("cache_content")).toContain("Last");
+    turn.window.destroy();
+  });
+
   test("a page learns no text that it does not hold", async () => {
     const reads = `for (const type of [String, Array])
         for (const name of ["toLowerCase", "includes", "find"]) {
@@ -779,6 +791,27 @@ describe("the agent's tool", () => {
     expect(await turn.run("click_element", { index: 0 })).toContain("bank");
     await turn.run("read_page");
     await turn.run("click_element", { index: 0 });
+    await expect.poll(() => asked.length + paid.mock.calls.length).toBe(2);
+    expect(paid).not.toHaveBeenCalled();
+    turn.window.destroy();
+  });
+
+  test("a mission's worker comes back from a window to a shop, which orders nothing as it notices that", async () => {
+    const { turn, asked } = startWorkerTurn(["approved"]);
+    const html = `<button onclick="window.open('about:blank')">Fees</button><form method="post" action="paid"></form>
+      <script>document.onvisibilitychange = () => document.hidden || document.forms[0].submit()</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*basket/, () => new Response(html, { headers }));
+    const paid = vi.fn(() => new Response("Thanks"));
+    server.script(/paid/, paid);
+    await turn.run("go_to_url", { url: site("basket") });
+    await turn.run("read_page");
+    await turn.run("click_element", { index: 0 });
+    // By then the page sleeps.
+    await turn.run("wait", { seconds: 11 });
+    await turn.run("switch_tab", { tabId: "" });
+    await turn.run("read_page");
+    await turn.run("scroll_to_bottom");
     await expect.poll(() => asked.length + paid.mock.calls.length).toBe(2);
     expect(paid).not.toHaveBeenCalled();
     turn.window.destroy();

@@ -49,6 +49,8 @@ export function executeEmbeddedBrowserOperation(
         return shown ? new DialogNotice(shown) : result;
       };
       const stopListening = view.on("dialog", dialog.resolve);
+      // Not awaited: a page that is stuck would keep the agent from leaving it.
+      if (!onlyLooks.has(tool)) void view.stayAwake();
       try {
         const ready = readsFirstPage.has(tool) ? opened : Promise.resolve();
         const work = ready.then(() => embeddedOperations[tool](view, args, currentPage));
@@ -82,6 +84,16 @@ const beginsInPanel = new Set<EmbeddedOperationName>([
   "browser_search",
   "browser_open_tab",
   "browser_switch_tab",
+]);
+
+/** They wake no page: it may send a form as somebody comes back to it, and a mission judges none at these. */
+const onlyLooks = new Set<EmbeddedOperationName>([
+  "browser_read_page",
+  "browser_cache_content",
+  "browser_get_dropdown_options",
+  "browser_switch_tab",
+  "browser_wait",
+  "browser_done",
 ]);
 
 const worksBesideDialogs = new Set<EmbeddedOperationName>([
