@@ -2,8 +2,7 @@ import { join } from "node:path";
 import { playwright } from "@vitest/browser-playwright";
 import type { Plugin } from "vite";
 import { defaultExclude, defineConfig } from "vitest/config";
-import { findBrowser } from "./host/desktop/browser-path.ts";
-import { testBrowserFlags } from "./testing/browser-flags.ts";
+import { headlessBrowser, testBrowserFlags } from "./testing/browser-flags.ts";
 import { buildQuickStarts, quickStarts } from "./testing/quick-starts.ts";
 import { TestOrder } from "./testing/test-order.ts";
 import { findThreadTests } from "./testing/thread-tests.ts";
@@ -17,9 +16,6 @@ for (const name of Object.keys(process.env).filter((one) => ofOthers.test(one)))
 // For the processes of the tests, which find it gone from their environment.
 buildQuickStarts();
 Object.assign(process.env, quickStarts());
-
-/** Debian's build of the browser without its own windows takes a sixth less time for the screens. */
-const executablePath = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;
 
 /** Every screen test file loads the packages anew, and source maps are three quarters of them. */
 const withoutPackageSourceMaps: Plugin = {
@@ -113,7 +109,9 @@ export default defineConfig({
             // The first page waits until the packages are optimised, while the host tests start.
             connectTimeout: 600_000,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath, args: testBrowserFlags } }),
+            provider: playwright({
+              launchOptions: { executablePath: headlessBrowser, args: testBrowserFlags },
+            }),
             instances: [{ browser: "chromium" }],
           },
         },

@@ -24,6 +24,9 @@ import {
 
 const root = join(import.meta.dirname, "..");
 
+/** As `npm start` sets it. */
+const compileCache = join(root, "node_modules", ".cache", "host");
+
 /** Only these reach the host: a developer's own environment may hold real keys. */
 const inheritedVariables = /^(LANG|LC_ALL|TZ|TMPDIR|USER|SHELL|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/;
 
@@ -126,7 +129,7 @@ export class Studio {
     const main = join(root, "dist", "host", "main.js");
     return spawn(process.execPath, [...this.#nodeFlags, main, ...args], {
       cwd: this.home,
-      env: { ...this.env, ...quickStarts() },
+      env: { ...this.env, ...quickStarts(), NODE_COMPILE_CACHE: compileCache },
       stdio: "ignore",
     });
   }

@@ -1,3 +1,11 @@
+import { findBrowser } from "#host/desktop/browser-path.ts";
+
+/**
+ * For tests that only need pages. Without its own windows a browser starts with a third of the processor's time,
+ * and a test of the screens takes a sixth less. Debian has such a build.
+ */
+export const headlessBrowser = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;
+
 /** Flags that save the tests a tenth of the browser's time. Benchmarks run without them. */
 export const testBrowserFlags = [
   // A test's page ends before optimising its code has paid off.

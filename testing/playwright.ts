@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { dirname, join } from "node:path";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { browserMarkerFile } from "#host/recorded-tests/toolchain/browser-marker.ts";
+import { headlessBrowser } from "./browser-flags.ts";
 
 const packages = join(import.meta.dirname, "..", "node_modules");
 
@@ -49,6 +50,7 @@ export function givePlaywrightBrowser(home: string): void {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "INSTALLATION_COMPLETE"), "");
     writeFileSync(join(folder, "DEPENDENCIES_VALIDATED"), "");
-    if (executables[name]) link(findBrowser()!.path, join(folder, executables[name]));
+    const browser = name === "chromium" ? findBrowser()!.path : headlessBrowser!;
+    if (executables[name]) link(browser, join(folder, executables[name]));
   }
 }

@@ -1,6 +1,6 @@
 import { type Browser, chromium } from "@playwright/test";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findBrowser } from "./browser-path.ts";
+import { headlessBrowser } from "#testing/browser-flags.ts";
 import { createDialogs } from "./dialogs.ts";
 import { thisSystem } from "./system.ts";
 import { patienceMs } from "./test-support/patient-browser.ts";
@@ -8,7 +8,7 @@ import type { OpenBox } from "./types.ts";
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: findBrowser()!.path });
+  browser = await chromium.launch({ executablePath: headlessBrowser });
 });
 afterAll(() => browser.close());
 

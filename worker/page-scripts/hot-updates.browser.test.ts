@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page } from "@playwright/test";
 import { createServer, type Plugin, type ViteDevServer } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
-import { findBrowser } from "#host/desktop/browser-path.ts";
+import { headlessBrowser } from "#testing/browser-flags.ts";
 import { writeFiles } from "#testing/files.ts";
 import { buildPageScripts } from "../../scripts/page-scripts.ts";
 import { createInjector } from "../preview-proxy/inject.ts";
@@ -108,7 +108,7 @@ beforeAll(async () => {
       </script>`,
     "public/webpack.html": `<head></head><script>webpackHotUpdateshop = () => {};</script><img src="/last.js">`,
   });
-  browser = await chromium.launch({ executablePath: findBrowser()?.path });
+  browser = await chromium.launch({ executablePath: headlessBrowser });
   panel = await browser.newPage();
   panel.setDefaultTimeout(0);
 });

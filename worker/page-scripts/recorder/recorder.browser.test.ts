@@ -25,7 +25,7 @@ import {
   recordedActionStatement,
   recordedBodyStatements,
 } from "#bridge/shared/recorder/statements.ts";
-import { findBrowser } from "#host/desktop/browser-path.ts";
+import { headlessBrowser } from "#testing/browser-flags.ts";
 import { buildPageScripts } from "../../../scripts/page-scripts.ts";
 import { createInjector } from "../../preview-proxy/inject.ts";
 import { readResources } from "../../preview-proxy/resources.ts";
@@ -41,7 +41,7 @@ beforeAll(async () => {
   await buildPageScripts(folder);
   const resources = readResources(folder, () => {});
   inject = createInjector(resources, token, () => {}).injectHTML;
-  browser = await chromium.launch({ executablePath: findBrowser()?.path });
+  browser = await chromium.launch({ executablePath: headlessBrowser });
   panel = await browser.newPage({ serviceWorkers: "block" });
   panel.setDefaultTimeout(0);
 });

@@ -12,7 +12,7 @@ import type {
   PageMessage,
   PanelMessage,
 } from "#bridge/shared/preview-page/messages.ts";
-import { findBrowser } from "#host/desktop/browser-path.ts";
+import { headlessBrowser } from "#testing/browser-flags.ts";
 import { buildPageScripts } from "../../../scripts/page-scripts.ts";
 import { createInjector } from "../../preview-proxy/inject.ts";
 import { readResources } from "../../preview-proxy/resources.ts";
@@ -208,7 +208,7 @@ export function startTestPage(): void {
         <iframe name="app" src="${proxyUrl}" width="600" height="400"></iframe>`,
       ),
     );
-    browser = await chromium.launch({ executablePath: findBrowser()?.path });
+    browser = await chromium.launch({ executablePath: headlessBrowser });
     panel = await browser.newPage();
     panel.setDefaultTimeout(0);
     await panel.addInitScript(judgeOnDemand);
