@@ -61,7 +61,7 @@ test.for([
   ["/providers/openai", "Configure OpenAI", "Built-in"],
 ] as const)("%s has no violation", async ([path, title, loadedText]) => {
   await journey.studio.open(path);
-  await see(heading(title)).toBeVisible();
+  await heading(title).waitFor();
   await see(page.getByRole("main")).toContainText(loadedText);
   expect(await findViolations()).toEqual([]);
 });
@@ -69,12 +69,12 @@ test.for([
 test("the keyboard leads from the gallery through a dialog to the chat and its versions", async () => {
   await journey.studio.open("/apps");
   await page.getByTestId("app-showcase-card-Night Bus").press("Enter");
-  await see(heading("Night Bus")).toBeVisible();
+  await heading("Night Bus").waitFor();
   await see(page.locator("body")).not.toBeFocused();
   expect(await findViolations()).toEqual([]);
 
   await button("More options").press("Enter");
-  await see(page.getByRole("menu")).toBeVisible();
+  await page.getByRole("menu").waitFor();
   expect(await findViolations()).toEqual([]);
   await page.keyboard.press("Escape");
   await see(button("More options")).toBeFocused();
@@ -95,7 +95,7 @@ test("the keyboard leads from the gallery through a dialog to the chat and its v
   const composer = page.getByRole("textbox", { name: "Message" });
   await composer.fill("List the stops");
   await composer.press("Enter");
-  await see(page.getByText("so far")).toBeVisible();
+  await page.getByText("so far").waitFor();
   await button("Stop generating").press("Enter");
   await see(page.getByText("Cancelled", { exact: true })).toHaveCount(2);
   await see(page.locator("body")).not.toBeFocused();

@@ -42,7 +42,7 @@ const sqlTag = (sql: string) =>
 async function signIn(provider: string): Promise<void> {
   const opened = join(journey.studio.home, "opened");
   await button(`Connect to ${provider}`).click();
-  await see(button("Cancel sign-in")).toBeVisible();
+  await button("Cancel sign-in").waitFor();
   await expect.poll(() => existsSync(opened)).toBe(true);
   const { headers } = await fetch(readFileSync(opened, "utf8"), { redirect: "manual" });
   rmSync(opened);
@@ -53,8 +53,8 @@ async function send(prompt: string, answer: string): Promise<void> {
   models.mock.onMessage(prompt, { content: `${answer}\nDone with: ${prompt}` });
   await page.getByRole("textbox", { name: "Message" }).fill(prompt);
   await page.getByRole("textbox", { name: "Message" }).press("Enter");
-  await see(page.getByText(`Done with: ${prompt}`)).toBeVisible();
-  await see(button("Stop generating")).toBeHidden();
+  await page.getByText(`Done with: ${prompt}`).waitFor();
+  await button("Stop generating").waitFor({ state: "hidden" });
 }
 
 async function choose(field: string, option: string): Promise<void> {
@@ -108,8 +108,8 @@ export default defineHandler(() => ({ hasDatabase: Boolean(process.env.DATABASE_
   await page.getByLabel("Key", { exact: true }).fill("MODE");
   await page.getByLabel("Value").fill("a b");
   await page.getByLabel("Value").press("Enter");
-  await see(button("Show MODE")).toBeVisible();
-  await see(page.getByText("neon-password")).toBeHidden();
+  await button("Show MODE").waitFor();
+  await page.getByText("neon-password").waitFor({ state: "hidden" });
   await button("Disconnect project").click();
   await page.getByRole("dialog").getByRole("button", { name: "Disconnect project" }).click();
   const withoutSwitch = () => envFile().replace(/^VELKRIN\w+=false\n/m, "");
@@ -118,7 +118,7 @@ export default defineHandler(() => ({ hasDatabase: Boolean(process.env.DATABASE_
   await studio.open(`/app-details?appId=${app.id}&provider=neon`);
   await button("Disconnect from Neon").click();
   await page.getByRole("dialog").getByRole("button", { name: "Disconnect from Neon" }).click();
-  await see(button("Connect to Neon")).toBeVisible();
+  await button("Connect to Neon").waitFor();
   expect((await studio.request(settingsContracts.getUserSettings, undefined)).neon).toBeUndefined();
   expect(studio.log()).not.toMatch(/neon-password|valid-/);
 });
@@ -130,7 +130,7 @@ test("an app on Supabase gets its schema and functions, and shows their logs", a
   const app = await studio.seedApp("Shop");
   page = await studio.open(`/app-details?appId=${app.id}`);
   await signIn("Supabase");
-  await see(page.getByText("ann@example.com")).toBeVisible();
+  await page.getByText("ann@example.com").waitFor();
   await choose("Project", "Shop");
   await see(page.getByRole("combobox", { name: "Database branch" })).toHaveText("main (Default)");
 
@@ -150,11 +150,11 @@ test("an app on Supabase gets its schema and functions, and shows their logs", a
   await page.getByText("All Types").click();
   await page.getByRole("option", { name: /edge/i }).click();
   project.log("[mail] Sent the welcome mail");
-  await see(page.getByText("Sent the welcome mail").first()).toBeVisible();
+  await page.getByText("Sent the welcome mail").first().waitFor();
 
   await studio.open(`/app-details?appId=${app.id}`);
   await button("Disconnect project").click();
   await button("Disconnect").click();
-  await see(button("Connect to Supabase")).toBeVisible();
+  await button("Connect to Supabase").waitFor();
   expect(studio.log()).not.toMatch(/valid-|sb_secret|fell back to all/);
 });

@@ -73,7 +73,7 @@ async function startRecording(): Promise<void> {
   server.script(/\/auth\/sign-up\/email$/, () => Response.json({ token: "t" }));
   await button("Record test").click();
   await button("Clear and start recording").click();
-  await see(page.getByText("Interact with your app")).toBeVisible();
+  await page.getByText("Interact with your app").waitFor();
   await see(frame().getByRole("heading")).toContainText(`velkrin-studio-test+${app.id}-`);
   await see(frame().getByRole("code")).not.toHaveText(real.database);
 }

@@ -7,7 +7,10 @@ import { Studio, type StudioOptions } from "./studio.ts";
 /** Left to itself, `waitForFunction` asks before each frame, for which the page has to draw one. */
 export const calmly = { polling: 50 };
 
-/** Waits for what a page shows. */
+/**
+ * Waits for what a page shows. As long as that is missing, Playwright describes the whole page again and again, so
+ * what only has to appear or go is awaited by `waitFor`.
+ */
 export const see = expectPage.configure({ timeout: patienceMs });
 
 /**

@@ -88,7 +88,7 @@ test("opening a chat starts its app, shows changed files and takes a picture for
   await inApp("window.begun = true");
   await showIndex("Hot room, kühles Wasser");
   expect(await inApp("window.begun")).toBe(true);
-  await see(page.getByTestId("preview-error-banner")).toBeHidden();
+  await page.getByTestId("preview-error-banner").waitFor({ state: "hidden" });
 });
 
 test("an approved proposal gets a picture of its own, and so does its undo", async () => {
@@ -107,13 +107,13 @@ test("the toolbar follows and steers the page", async () => {
   await frame().getByRole("link", { name: "Prices" }).click();
   await see(address).toHaveValue("/prices");
   await button("Navigate back").click();
-  await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
+  await frame().getByRole("link", { name: "Prices" }).waitFor();
   await button("Navigate forward").click();
-  await see(frame().getByText("404")).toBeVisible();
+  await frame().getByText("404").waitFor();
 
   await address.fill("about?tab=2");
   await address.press("Enter");
-  await see(frame().getByText("404")).toBeVisible();
+  await frame().getByText("404").waitFor();
   await button("Refresh preview").click();
   await expect.poll(() => inApp("location.pathname + location.search")).toBe("/about?tab=2");
   await button("Show detected routes").click();
@@ -175,7 +175,7 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   } }`;
   write("vite.config.ts", read("vite.config.ts").replace(tagger, plugin));
   await seeBriefly(page, "Preparing preview", () => button("Restart App").click());
-  await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
+  await frame().getByRole("link", { name: "Prices" }).waitFor();
 
   const signIn = `fetch("/api/me").then(() => fetch("/api/me")).then((response) => response.text())`;
   expect(await inApp(signIn)).toBe("session=ada");
@@ -203,7 +203,7 @@ test("the console lists the page's logs and requests, and a cookie works in the 
 test("a syntax error and a thrown error show their place, and go to the model", async () => {
   const banner = page.getByTestId("preview-error-banner");
   writeIndex("Hot room", "const = 1;");
-  await see(banner).toBeVisible();
+  await banner.waitFor();
   await banner.getByRole("button", { expanded: false }).click();
   await see(banner).toContainText("src/pages/Index.tsx");
 
@@ -225,7 +225,7 @@ test("a syntax error and a thrown error show their place, and go to the model", 
     `void import("date-fns").then(({ getYear }) => (document.title = String(getYear(0))));`,
   );
   await expect.poll(() => inApp("document.title").catch(String)).toMatch(/^19/);
-  await see(banner).toBeHidden();
+  await banner.waitFor({ state: "hidden" });
 });
 
 test("a file that is written after the page that shows it has its styles", async () => {
@@ -255,7 +255,7 @@ test("a picked component goes into the prompt with its file and line", async () 
   await expect.poll(prompts).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);
   await expect.poll(() => inApp("String(getSelection())")).toBe("");
   // Picking alone is no edit, and the click did not follow the link.
-  await see(button("Save Changes")).toBeHidden();
+  await button("Save Changes").waitFor({ state: "hidden" });
   await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");
 });
 
@@ -290,7 +290,7 @@ test("text, styles and an image are written to the source; a failed save keeps t
   rmSync(join(app.folder, "public/images"));
   await button("Save Changes").click();
   await see(frame().getByRole("img")).toHaveAttribute("src", "/images/icon.png");
-  await see(button("Save Changes")).toBeHidden();
+  await button("Save Changes").waitFor({ state: "hidden" });
   const style = `style={{ paddingRight: "12px", paddingLeft: "12px" }}`;
   expect(read("src/pages/Index.tsx")).toBe(
     before
@@ -317,8 +317,8 @@ test("a drawing on the page's screenshot becomes an attachment", async () => {
   await page.getByLabel("Undo").click();
   await see(surface.locator("[data-mark]")).toHaveCount(1);
   await button("Add to Chat").click();
-  await see(page.getByText("annotated-screenshot.png")).toBeVisible();
-  await see(surface).toBeHidden();
+  await page.getByText("annotated-screenshot.png").waitFor();
+  await surface.waitFor({ state: "hidden" });
 });
 
 test("the app reaches neither the bridge, nor the window, nor files, nor the clipboard", async () => {
@@ -363,7 +363,7 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
   await toggleMessages();
   // Messages arrive in order, so the forged ones were handled once this one shows.
   await inApp(`console.log("All sent")`);
-  await see(page.getByText("[LOG] All sent")).toBeVisible();
+  await page.getByText("[LOG] All sent").waitFor();
   await see(page.getByText(/Forged|modified/)).toHaveCount(0);
   await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");
   await toggleMessages();

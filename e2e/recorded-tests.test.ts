@@ -102,7 +102,7 @@ beforeAll(async () => {
     .replace("workers: 1,", "$& timeout: 60_000,");
   writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(" "), [configFileName]: config });
   page = await studio.open(`/chat?id=${app.chatId}`);
-  await see(frame().getByLabel("Guest")).toBeVisible();
+  await frame().getByLabel("Guest").waitFor();
   givePlaywright(app.folder);
 });
 
@@ -115,7 +115,7 @@ test("a journey through the controls of the kit is recorded, without its passwor
   await button("Enable testing for this app").click();
   await button("Or record one by clicking through your app").click();
   await button("Clear and start recording").click();
-  await see(page.getByText("Interact with your app")).toBeVisible();
+  await page.getByText("Interact with your app").waitFor();
 
   // The page that an address loads has a recorder of its own, whose box shows once it is armed.
   const address = page.getByRole("textbox", { name: "Preview path" });
@@ -141,7 +141,7 @@ test("a journey through the controls of the kit is recorded, without its passwor
   await control("menuitem", "Towel").click();
   await frame().getByText("I know the rules").click();
   await control("button", "Questions").click({ button: "right" });
-  await see(frame().locator("[popover=manual]")).toBeVisible();
+  await frame().locator("[popover=manual]").waitFor();
   // Only closes our own menu. Neither click is one in the app.
   await control("button", "Show").click({ force: true });
   await control("switch").click();
@@ -158,7 +158,7 @@ test("a journey through the controls of the kit is recorded, without its passwor
   const steps = page.getByRole("list", { name: "Recorded steps" });
   await see(steps).toContainText('page.goto("/?day=1")');
   await see(steps).toContainText('.fill("REPLACE_WITH_PASSWORD")');
-  await see(page.getByText("19 steps recorded — not saved yet")).toBeVisible();
+  await page.getByText("19 steps recorded — not saved yet").waitFor();
 });
 
 test("the agent proposes checks, and runs the spec that the approval writes", async () => {
@@ -180,13 +180,13 @@ test("the agent proposes checks, and runs the spec that the approval writes", as
   await see(page.getByRole("region", { name: "Test recording" })).toContainText("Book a sauna");
   await see(page.getByRole("region", { name: "Test recording" })).toContainText("Waiting for you");
   await button("Approve & generate").click();
-  await see(page.getByText("The recorded test passes.")).toBeVisible();
+  await page.getByText("The recorded test passes.").waitFor();
   expect(lastPrompt()).toContain("1 of 1 test(s) passed");
   expect(readFileSync(join(app.folder, specPath), "utf8")).not.toContain("hunter2");
-  await see(page.getByRole("region", { name: "Test recording" })).toBeHidden();
+  await page.getByRole("region", { name: "Test recording" }).waitFor({ state: "hidden" });
 
   await openTests();
-  await see(page.getByText("1 passed of 1 file")).toBeVisible();
+  await page.getByText("1 passed of 1 file").waitFor();
   await page.reload();
   await see(card).toContainText("Test generated with 1 check.");
 });
@@ -198,14 +198,14 @@ test("a broken app fails the test, and the failure goes to the chat with its scr
   await expect.poll(() => frame().locator("body").evaluate(served)).toContain('join(", ")');
   await openTests();
   await button("Run all tests").click();
-  await see(page.getByText("0 passed · 1 failed of 1 file")).toBeVisible();
+  await page.getByText("0 passed · 1 failed of 1 file").waitFor();
   await page.getByRole("button", { name: "Toggle details" }).click();
   await see(page.getByTestId("tests-panel")).toContainText("Received: ");
-  await see(page.getByAltText("Failure screenshot for Book a sauna")).toBeVisible();
+  await page.getByAltText("Failure screenshot for Book a sauna").waitFor();
 
   model.reply("I will look into it.");
   await button("Ask AI to fix test: Book a sauna").click();
-  await see(page.getByText("I will look into it.")).toBeVisible();
+  await page.getByText("I will look into it.").waitFor();
   expect(lastPrompt()).toContain(`in \`${specPath}\` is failing`);
   expect(lastPrompt()).toContain("data:image/png;base64,");
 });

@@ -102,7 +102,7 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
   await page.keyboard.press("Escape");
 
   await run("exit 3");
-  await see(page.getByText("The shell has ended with code 3")).toBeVisible();
+  await page.getByText("The shell has ended with code 3").waitFor();
   await page.getByRole("button", { name: "Restart shell" }).click();
   await openTerminal(page);
   await run("echo $$ > shell.pid; echo again-$((1+1))");
@@ -119,13 +119,13 @@ test("the preview shows an app in Docker, and then in a cloud sandbox", async ()
   const { appId, chatId, folder } = await seedSmallApp("Boxed");
   const page = await studio.open(`/chat?id=${chatId}`);
   const preview = page.frameLocator("iframe[src^='http://localhost']");
-  await see(preview.getByText("Boxed")).toBeVisible();
+  await preview.getByText("Boxed").waitFor();
   expect(docker.calls().at(-1)).toMatch(/^run --rm /);
 
   writeFileSync(join(folder, "index.html"), "<head></head>Cloudy");
   await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "cloud" });
   await studio.request(appContracts.restartApp, { appId });
-  await see(preview.getByText("Cloudy")).toBeVisible();
+  await preview.getByText("Cloudy").waitFor();
   await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "host" });
 });
 
