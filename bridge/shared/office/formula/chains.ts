@@ -85,19 +85,25 @@ export const isSame = (cell: SheetCell, other: SheetCell): boolean =>
 
 /**
  * The formula of a cell as another row would have it. What reads the entry before it does so there, also beyond the name
- * of a month; without one, there is no such formula. The cell may be one of an earlier grid.
+ * of a month; without one, there is no such formula.
+ *
+ * The copy may be of a cell in an earlier grid. It goes on only beyond rows where nothing was typed: below the name of
+ * another list, the opening balance of that may still be missing.
  */
 export function copyToRow(
   grid: Grid,
   { row, col }: CellPosition,
   to: number,
-  earlier = grid,
+  copied?: Grid,
 ): SheetCell | undefined {
+  const earlier = copied ?? grid;
   const cell = cellAt(earlier, { row, col });
   if (!isFormula(cell)) return undefined;
   const read = entryRead(earlier, { row, col });
   if (!read) return shiftCell(cell, to - row, 0);
-  const before = nextFilled(grid, to, read.cols, Math.sign(read.row - row));
+  const isTyped = (each: number) => !isFormula(cellAt(earlier, { row, col: each }));
+  const typed = copied ? [...copied[row]!.keys()].filter(isTyped) : [];
+  const before = nextFilled(grid, to, [...read.cols, ...typed], Math.sign(read.row - row));
   const hasBefore =
     before !== undefined &&
     read.cols.some((each) => hasFigure(cellAt(grid, { row: before, col: each })));

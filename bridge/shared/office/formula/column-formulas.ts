@@ -43,7 +43,7 @@ function isPassedOver(grid: Grid, row: number): boolean {
 function entriesBeside(grid: Grid, row: number, step: number): number[] {
   const entries: number[] = [];
   let goesOn = false;
-  for (let at = row + step; entries.length < 5; at += step) {
+  for (let at = row + step; grid[at] && entries.length < 5; at += step) {
     const cells = grid[at] ?? [];
     const isFree = cells.every(({ text }) => text === "");
     goesOn = isFree && (goesOn || isPassedOver(grid, at));

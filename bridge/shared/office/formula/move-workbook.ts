@@ -161,8 +161,13 @@ function emptyLastRow(
 ): ComputedWorkbook | undefined {
   const sheet = computed.workbook[index];
   const isLast =
-    sheet && entriesOfTables(sheet).some(({ minRow, maxRow }) => at === minRow && at === maxRow);
-  if (!sheet || !isLast || axis !== "row" || count !== -1) return undefined;
+    sheet &&
+    entriesOfTables(sheet).some(({ minRow, maxRow }) => at === minRow && maxRow < at - count);
+  if (!sheet || !isLast || axis !== "row") return undefined;
+  if (count < -1) {
+    const others = moveWorkbook(computed, index, { axis, at: at + 1, count: count + 1 }, at);
+    return moveWorkbook(others, index, { axis, at, count: -1 }, at);
+  }
   const emptied = sheet.grid.map((cells, row) =>
     row === at ? cells.map((cell) => (isFormula(cell) ? cell : { ...cell, text: "" })) : cells,
   );
@@ -170,21 +175,22 @@ function emptyLastRow(
 }
 
 /** Else the next balance would be an error, and so would all after it. */
-function withoutRow(
+function withoutRows(
   computed: ComputedWorkbook,
   index: number,
   { axis, at, count }: SheetMove,
 ): ComputedWorkbook {
   const sheet = computed.workbook[index];
-  if (!sheet || axis !== "row" || count !== -1) return computed;
-  const deleted = sheet.grid[at]!;
-  const rest = sheet.grid.with(
+  if (!sheet || axis !== "row" || count >= 0) return computed;
+  const deleted = sheet.grid.slice(at, at - count);
+  const rest = sheet.grid.toSpliced(
     at,
-    deleted.map(() => blankCell),
+    deleted.length,
+    ...deleted.map((cells) => cells.map(() => blankCell)),
   );
   const left = connectEntries(rest, sheet.grid);
   if (left === rest) return computed;
-  const grid = left.with(at, deleted);
+  const grid = left.toSpliced(at, deleted.length, ...deleted);
   return computeWorkbook(computed.workbook.with(index, { ...sheet, grid }), computed);
 }
 
@@ -200,7 +206,7 @@ export function moveWorkbook(
 ): ComputedWorkbook {
   const emptied = emptyLastRow(computed, index, asked);
   if (emptied) return emptied;
-  const { workbook, values } = withoutRow(computed, index, asked);
+  const { workbook, values } = withoutRows(computed, index, asked);
   const indexes = sheetIndexes(workbook);
   const found = asked.joins ? undefined : findList(workbook[index], values, asked, like);
   const joins = asked.joins ?? found;

@@ -349,8 +349,12 @@ export function insertRow(session: Session, at: number, beside: number): void {
   session.moveLines({ axis: "row", at, count: 1 }, beside);
 }
 
+/** With all others that are selected together with it. */
 export function deleteRow(session: Session, row: number): void {
-  if (session.grid.length > 1) session.moveLines({ axis: "row", at: row, count: -1 }, row);
+  const rows = session.rowsWith(row);
+  const [at = row] = rows;
+  if (session.grid.length > rows.length)
+    session.moveLines({ axis: "row", at, count: -rows.length }, at);
 }
 
 export function insertColumn(session: Session, at: number, beside: number): void {

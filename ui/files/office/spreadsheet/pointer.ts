@@ -98,6 +98,9 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
     if (col !== session.position.col) session.selectColumn(col);
     return;
   }
+  // So is a selection of several rows, which the menu is for.
+  if (event.button === 2 && row !== undefined && !isCell && session.rowsWith(row).length > 1)
+    return;
   const { anchor: began } = session.selection;
   if (!isCell) {
     const from = { row: row === undefined ? 0 : began.row, col: col === undefined ? 0 : began.col };

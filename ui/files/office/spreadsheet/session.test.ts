@@ -275,7 +275,7 @@ test("a balance that adds up all rows goes on with a new one, and when they are 
 
 test("without its format, a date is shown as the number that is saved", () => {
   const session = openCosts();
-  session.setText({ row: 0, col: 4 }, "3/31/2026");
+  session.setText({ row: 0, col: 4 }, "2026-03-31");
   session.select({ row: 0, col: 4 });
   setNumberFormat(session, undefined);
   expect(session.cell).toMatchObject({ text: "46112", style: { numberFormat: undefined } });
@@ -959,6 +959,40 @@ test("a year that is typed above a list brings no formula", () => {
   expect(session.grid[0]?.[1]?.text).toBe("");
 });
 
+test("a day is typed above a balance that is repeated at the top of a sheet", () => {
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["", ""],
+    ["", ""],
+    ["", "=B6"],
+    ["", ""],
+    ["", "100"],
+    ["5", "=B5+A6"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.setText({ row: 1, col: 0 }, "2026");
+  expect(session.values.slice(0, 3).map((cells) => cells[1])).toEqual([null, null, 105]);
+});
+
+test("balances that are copied below others begin with their own opening balance, also a later one", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const rows = [["", "100"], ["1", "=B1+A2"], ["2", "=B2+A3"], [], ["Opening"], ["10"], ["20"]];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.select({ row: 1, col: 1 }, { row: 2, col: 1 });
+  copy(session);
+  session.select({ row: 5, col: 1 });
+  await paste(session);
+  session.setText({ row: 4, col: 1 }, "1000");
+  expect(session.values.slice(4, 7).map((cells) => cells[1])).toEqual([1000, 1010, 1030]);
+});
+
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
   const session = openCosts();
   insertRow(session, 2, 1);
@@ -1165,9 +1199,13 @@ test.each([
   },
 );
 
-test("the last row of a table is emptied in place of deleted", () => {
+test.each([1, 2])("the last row of a table is emptied in place of deleted, also of %d", (rows) => {
   const session = openCosts();
-  for (let count = 0; count < 3; count++) deleteRow(session, 1);
+  const { col } = session.lastCell;
+  for (let count = 0; count < 3; count++) {
+    session.select({ row: 1, col: 0 }, { row: rows, col });
+    deleteRow(session, 1);
+  }
   const texts = session.grid.slice(0, 3).map((cells) => cells.slice(0, 2).map(({ text }) => text));
   expect(texts).toEqual([
     ["Price", "Twice"],

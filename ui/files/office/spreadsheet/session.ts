@@ -275,6 +275,14 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     return rangeBetween(this.#inGrid(this.selection.anchor), this.#inGrid(this.selection.focus));
   }
 
+  /** The selected rows, if they are selected as a whole and this is one of them; else the row itself. */
+  rowsWith(row: number): number[] {
+    const { minRow, maxRow, minCol, maxCol } = this.range;
+    const isSelected =
+      minCol === 0 && maxCol === this.lastCell.col && row >= minRow && row <= maxRow;
+    return isSelected ? Array.from({ length: maxRow - minRow + 1 }, (_, at) => minRow + at) : [row];
+  }
+
   #inGrid({ row, col }: CellPosition): CellPosition {
     const last = this.lastCell;
     return { row: clamp(row, 0, last.row), col: clamp(col, 0, last.col) };

@@ -324,6 +324,22 @@ test("the menu of another column sorts the list around the selected cell", async
   expect(names).toEqual(["Name", "b", "a", "", "Other", "c", "d"]);
 });
 
+test("the menu of a row deletes all rows that are selected with it", async () => {
+  const { disk } = await open([["1"], ["=A1+B2", "2"], ["=A2+B3", "4"], ["=A3+B4", "8"]]);
+  const header = (row: number) => page.getByRole("rowheader", { name: `${row}`, exact: true });
+  await header(2).click();
+  await header(3).click({ modifiers: ["Shift"] });
+  await header(2).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete row" }).click();
+  await button("Save").click();
+  await expect.element(button("Save")).toBeDisabled();
+  expect(textsOf(disk.sheets[0]!.grid, 3, 2)).toEqual([
+    ["1", ""],
+    ["=A1+B2", "8"],
+    ["", ""],
+  ]);
+});
+
 test("sorting keeps blank rows last; a search replaces literally and doesn't hold the cursor", async () => {
   const { disk } = await open([
     ["n", "a.b"],
