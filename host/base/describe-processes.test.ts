@@ -4,9 +4,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import {
+  askForHolders,
   askForOpenFiles,
   askSystem,
   describeProcesses,
+  listHolders,
   listOpenFiles,
   readProcessList,
 } from "./describe-processes.ts";
@@ -38,6 +40,8 @@ test("every way to ask tells what a process has open, and what of that was repla
       { path: replaced, isDeleted: true },
     ]);
   }
+  for (const ask of [askForHolders, listHolders])
+    expect(await ask([kept!, replaced!])).toEqual([{ pid: child.pid, path: kept }]);
 });
 
 test("a process that has begun in the same moment is new, and not millions of years old", () => {

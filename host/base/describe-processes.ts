@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { uptime } from "node:os";
+import { pauseWhenBusy } from "./event-loop-share.ts";
 import { runProgram } from "./run-program.ts";
 import { powerShellProgram, powerShellScript } from "./windows-programs.ts";
 
@@ -65,6 +66,33 @@ function readOpenFiles(pid: number): OpenFile[] {
   } catch {
     return [];
   }
+}
+
+interface Holder {
+  pid: number;
+  path: string;
+}
+
+/** Which processes of the user have these files open, by their real paths. Empty on Windows, as above. */
+export async function listHolders(paths: readonly string[]): Promise<Holder[]> {
+  if (process.platform === "win32" || paths.length === 0) return [];
+  if (process.platform !== "linux") return askForHolders(paths);
+  const holders: Holder[] = [];
+  for (const pid of readdirSync("/proc").map(Number).filter(Boolean)) {
+    await pauseWhenBusy();
+    for (const { path, isDeleted } of readOpenFiles(pid))
+      if (!isDeleted && paths.includes(path)) holders.push({ pid, path });
+  }
+  return holders;
+}
+
+/** As on macOS. */
+export async function askForHolders(paths: readonly string[]): Promise<Holder[]> {
+  const found = await listByLsof(["-Fpn", "--", ...paths]);
+  return found.split(/^p/m).flatMap((part) => {
+    const pid = Number.parseInt(part);
+    return Array.from(part.matchAll(/^n(.+)$/gm), ([, path = ""]) => ({ pid, path }));
+  });
 }
 
 /** Without a wait for the names of other computers. */

@@ -140,6 +140,12 @@ export async function listProcessTree(child: ChildProcess): Promise<number[]> {
   return [...members];
 }
 
+/** The ids of this process and of all that it has started by `startProcess`. Empty of those on Windows. */
+export async function listOwnProcesses(): Promise<Set<number>> {
+  const groups = [...left, ...running].flatMap((child) => [...(groupsOf.get(child) ?? [])]);
+  return new Set([process.pid, ...(isWindows ? [] : await findTree(new Set(groups)))]);
+}
+
 /** Whether a child that has ended left this process in the background. */
 export async function isLeftBehind(pid: number): Promise<boolean> {
   for (const child of [...left, ...running].filter(hasExited)) {

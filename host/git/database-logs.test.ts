@@ -1,6 +1,9 @@
+import { spawn, type SpawnOptions } from "node:child_process";
+import { closeSync, openSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startProcess } from "#host/base/processes.ts";
 import { gitPutBack } from "./put-back.ts";
 import { gitCheckout } from "./refs.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
@@ -74,4 +77,24 @@ test("a database stays while another program keeps its log from being written", 
   reader.close();
   server.close();
   expect(readShop()).toContain("Dora");
+});
+
+test("a database stays while a server has it open that was not started here", async () => {
+  const { path } = app;
+  const shop = openShop();
+  shop.add("Ada");
+  await commit();
+  shop.add("Ben");
+  shop.close();
+  await commit();
+  const file = openSync(join(path, "shop.db"), "r+");
+  const options: SpawnOptions = { stdio: ["ignore", file, "ignore"] };
+  const [own, other] = [startProcess, spawn].map((start) => start("sleep", ["60"], options));
+  onTestFinished(() => [own, other].forEach((child) => child?.kill()));
+  closeSync(file);
+
+  await expect(gitCheckout({ path, ref: "HEAD~1" })).rejects.toThrow("shop.db can't be replaced");
+  other?.kill();
+  await vi.waitFor(() => gitCheckout({ path, ref: "HEAD~1" }));
+  expect(readShop()).toEqual(["Ada"]);
 });

@@ -1,11 +1,13 @@
 // SQLite may have the newest entries of an app only in a log beside the database. Mostly a project ignores that, so git
 // knows nothing of them, and what is in a log belongs to no other state of the database.
-import { lstatSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import Sqlite from "better-sqlite3";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { listHolders } from "#host/base/describe-processes.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { listOwnProcesses } from "#host/base/processes.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { mayTrack } from "./local-excludes.ts";
@@ -66,6 +68,22 @@ export async function writeLogs(path: string, files: readonly string[]): Promise
     left = left.filter((file) => !writeLog(join(path, file)));
   }
   return left;
+}
+
+/**
+ * Returns the databases that a program has open which was not started here, such as a server in the user's terminal. It
+ * would go on with the former one after git has replaced that, and all that is entered there would be gone when it ends.
+ * The app's own server is started again.
+ */
+export async function listOpenElsewhere(path: string, files: readonly string[]): Promise<string[]> {
+  const databases = files.filter((file) => isDatabase(file) && stateOf(join(path, file)));
+  if (databases.length === 0) return [];
+  const folder = realpathSync(path);
+  const holders = await listHolders(databases.map((file) => join(folder, file)));
+  if (holders.length === 0) return [];
+  const own = await listOwnProcesses();
+  const held = new Set(holders.flatMap((holder) => (own.has(holder.pid) ? [] : holder.path)));
+  return databases.filter((file) => held.has(join(folder, file)));
 }
 
 /** For a file that is copied alone. Returns false while another program writes or reads in it. */

@@ -4,7 +4,7 @@ import { nameSome } from "#bridge/shared/name-some.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { canReplace, isOfOtherUser } from "#host/base/safe-paths.ts";
 import { safeRef } from "./arguments.ts";
-import { writeLogs } from "./database-logs.ts";
+import { listOpenElsewhere, writeLogs } from "./database-logs.ts";
 import { runGit } from "./run.ts";
 
 /**
@@ -33,7 +33,7 @@ async function select(files: readonly string[], test: (file: string) => boolean)
 }
 
 export async function assertCanReplace(path: string, files: readonly string[]): Promise<void> {
-  const inUse = await writeLogs(path, files);
+  const inUse = [...(await writeLogs(path, files)), ...(await listOpenElsewhere(path, files))];
   const held = await select(files, (file) => inUse.includes(file) || !canReplace(join(path, file)));
   if (held.length > 0)
     throw preconditionError(
