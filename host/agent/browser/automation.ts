@@ -306,6 +306,7 @@ export class BrowserAutomation {
         await beforeSubmission({ operation: name, ...args });
       else await askBeforeOperation({ name, args, page: null }, call);
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
+      call.begin();
       const result = await this.#findPage(this.#extension, { name, args, call }, () =>
         this.#extension.callTessorinTool(name, args, {
           signal: abortSignal,
@@ -373,6 +374,7 @@ export class BrowserAutomation {
       (await askBeforeForms(currentPage.get(), { name, args, call }, ask));
     const { operation, args: input } = step;
     const execute = async () => {
+      call.begin();
       const done = await executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
       const answer = findAnswer && findAnswer();
       if (answer) await answer.then(() => currentPage.get().settle());

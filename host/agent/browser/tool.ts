@@ -11,6 +11,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
     name: "browser_automation",
     effect: "reads",
     mayAsk: true,
+    beginsItself: true,
     summary:
       "Discover and run mapped-element operations in Studio's embedded browser. The single dispatcher keeps browser schemas out of unrelated requests.",
     description:

@@ -498,6 +498,18 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a call has not begun while the user is asked about it", async () => {
+    const steps: string[] = [];
+    const turn = startBrowserTurn(host, tool, 1, {
+      requestToolConsent: async () => steps.push("asked") > 0,
+      onToolCallBegun: () => steps.push("begun"),
+    });
+    await turn.run("go_to_url", { url: site() });
+    await turn.run("execute_js", { code: "document.forms[0].submit()" });
+    expect(steps).toEqual(["begun", "asked", "begun"]);
+    turn.window.destroy();
+  });
+
   test("the first press on a site asks, and reading does not", async () => {
     const html = `<a href="letter" onclick="document.title = 'Sent'">Letter</a>
       <input type="checkbox" role="switch" aria-label="Public" onclick="document.title += '!'">

@@ -8,7 +8,10 @@ import type { LocalAgentToolOptions } from "../../tool-set/options.ts";
 import type { AgentTool } from "../../tool-set/tool.ts";
 
 interface TurnOptions extends Partial<
-  Pick<LocalAgentToolOptions, "chatId" | "requestId" | "requestToolConsent" | "agentTaskContext">
+  Pick<
+    LocalAgentToolOptions,
+    "chatId" | "requestId" | "requestToolConsent" | "onToolCallBegun" | "agentTaskContext"
+  >
 > {
   window?: TestWindow;
 }
@@ -23,6 +26,7 @@ export function startBrowserTurn(
     requestId = "test-turn",
     window = host.openWindow(),
     requestToolConsent = async () => true,
+    onToolCallBegun = () => {},
     agentTaskContext,
   }: TurnOptions = {},
 ) {
@@ -36,12 +40,13 @@ export function startBrowserTurn(
     sender: window,
     readConsents: () => ({}),
     requestToolConsent,
+    onToolCallBegun,
     ...(agentTaskContext && { agentTaskContext }),
     prompt: "",
     onFilesChanged() {},
   });
   const call = async (input: object, abortSignal?: AbortSignal) =>
-    String(await tool?.execute(input, { abortSignal }));
+    String(await tool?.execute(input, { abortSignal, toolCallId: "call" }));
   const run = (name: string, args?: object) => call({ action: "run", tool: name, args });
   return {
     window,
