@@ -18,8 +18,8 @@ test.each<[ChatMode, Partial<AppRecord>, string[], string?]>([
   ["ask", newViteApp, []],
   ["plan", newViteApp, ["write_plan", "exit_plan"]],
   ["local-agent", newViteApp, ["write_app_blueprint", "search_replace", "spawn_subagent"]],
-  ["local-agent", { type: "chat" }, ["update_todos", "spawn_subagent"]],
-  ["ask", { type: "chat" }, []],
+  ["local-agent", { type: "chat" }, ["update_todos", "spawn_subagent", "create_skill"]],
+  ["ask", { type: "chat" }, ["list_skills", "read_skill"]],
   ["build", { type: "chat" }, []],
   // With a small context window it gets few tools.
   ["local-agent", newViteApp, ["search_replace"], "qwen3"],

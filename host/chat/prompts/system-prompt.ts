@@ -20,6 +20,8 @@ function modeSections(options: SystemPromptOptions): (string | false | undefined
     const role = promptText("modes/chat-project", {
       write_file: has("write_file"),
       web_fetch: has("web_fetch"),
+      read_skill: has("read_skill"),
+      create_skill: has("create_skill"),
       list_mcp_servers: has("list_mcp_servers"),
     });
     return [role, FILE_SYSTEM, officeNote];
