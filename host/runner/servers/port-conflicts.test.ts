@@ -129,6 +129,17 @@ test.each([
   expect(await find()).toBeNull();
 });
 
+test("an app that shows the address of another one names that", async () => {
+  const first = addRunnableApp(host);
+  await first.start();
+  const previewUrl = `http://localhost:${first.port}/`;
+  const commands = { installCommand: "true", startCommand: "sleep 600", previewUrl };
+  const second = addRunnableApp(host, {}, commands);
+  await second.start();
+  const conflict = second.window.request(appContracts.findPortConflict, { appId: second.appId });
+  expect(await conflict).toMatchObject({ port: first.port, holder: { appId: first.appId } });
+});
+
 test("what an app has left on its port is ended, and one on the proxy's port is left alone", async () => {
   const app = addRunnableApp(host);
   const stranger = startProcess("node", ["server.cjs", String(app.port)], { cwd: app.folder });

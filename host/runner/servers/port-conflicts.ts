@@ -16,6 +16,14 @@ export function notePortConflict(appId: number, output: string): void {
   if (port) missedPorts.set(appId, Number(port));
 }
 
+/** The page at the address that the user has named for an app may be that of another one, in which he would enter things. */
+export async function noteHolderOfPreview(appId: number, previewUrl: string): Promise<void> {
+  const { hostname, port } = URL.parse(previewUrl) ?? {};
+  if (!port || !/^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])$/.test(hostname ?? "")) return;
+  const holder = await findHolder(Number(port));
+  if (holder && holder.appId !== appId) missedPorts.set(appId, Number(port));
+}
+
 export function forgetPortConflict(appId: number): void {
   missedPorts.delete(appId);
 }

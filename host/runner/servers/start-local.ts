@@ -21,7 +21,12 @@ import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
 import { isInUse } from "./free-port.ts";
-import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
+import {
+  endLeftServer,
+  forgetPortConflict,
+  noteHolderOfPreview,
+  notePortConflict,
+} from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
@@ -127,8 +132,10 @@ async function launch(
   child.on("close", (exitCode, signal) => void onClose(exitCode, signal).finally(closed.resolve));
 
   if (mode === "host") void followRestarts(run);
-  if (previewUrl) await ensurePreviewProxy(run, previewUrl);
-  else if (mode === "host")
+  if (previewUrl) {
+    await noteHolderOfPreview(appId, previewUrl);
+    await ensurePreviewProxy(run, previewUrl);
+  } else if (mode === "host")
     followListeners(run, hasMissedPort).catch((error: unknown) =>
       log.error(`Failed to look for the port of app ${appId}:`, error),
     );
