@@ -130,7 +130,11 @@ export function balanceBefore(grid: Grid, { row, col }: CellPosition): number | 
       first ??= firstUpTo(row, reference);
       return reference;
     });
-    return first === undefined ? undefined : nextFilled(grid, row, [col], first > row ? 1 : -1);
+    if (first === undefined) return undefined;
+    const before = nextFilled(grid, row, [col], first > row ? 1 : -1);
+    // Above the first entry is a heading.
+    const isEntry = before !== undefined && hasFigure(cellAt(grid, { row: before, col }));
+    return isEntry ? before : undefined;
   }
   if (read.cols.includes(col))
     return columnsRead(formulaIn(cell), row).length > 0 ? read.row : undefined;

@@ -353,8 +353,9 @@ export function insertRow(session: Session, at: number, beside: number): void {
 export function deleteRow(session: Session, row: number): void {
   const rows = session.rowsWith(row);
   const [at = row] = rows;
-  if (session.grid.length > rows.length)
-    session.moveLines({ axis: "row", at, count: -rows.length }, at);
+  // A sheet has to have a row.
+  const count = Math.min(rows.length, session.grid.length - 1);
+  if (count > 0) session.moveLines({ axis: "row", at, count: -count }, at);
 }
 
 export function insertColumn(session: Session, at: number, beside: number): void {

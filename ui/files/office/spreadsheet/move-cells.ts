@@ -7,6 +7,7 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import {
   changeReferences,
+  hasFigure,
   isFormula,
   shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
@@ -167,12 +168,12 @@ export function moveCells(
         return shiftReference(reference, rows, cols);
       if (!isEntry || namedRow(reference) !== before) return followInCut(reference);
       const read = shiftReference(reference, rows, cols);
-      const step = Math.sign(before - row);
-      // Between them may be free rows, such as the one that was made for it.
-      const place = nextFilled(target.grid, row + rows, [read.from.col!.at], step);
-      return place === undefined
-        ? read
-        : { ...read, from: { ...read.from, row: { at: place, mark: "" } } };
+      const column = read.from.col!.at;
+      // Between them may be free rows, such as the one that was made for it. Outside of a list, it keeps its result.
+      const place = nextFilled(target.grid, row + rows, [column], Math.sign(before - row));
+      return place !== undefined && hasFigure(cellAt(target.grid, { row: place, col: column }))
+        ? { ...read, from: { ...read.from, row: { at: place, mark: "" } } }
+        : followInCut(reference);
     });
   };
   const placed = placeAt(at, cells).map(({ row, col, cell }) => ({

@@ -469,6 +469,15 @@ describe("the cash books of two months", () => {
 
 test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]>([
   [
+    "the closing balance repeats no heading when all receipts are cleared",
+    [["Balance", "In"], ["=SUM(B$2:B2)", "1"], ["=SUM(B$2:B3)", "2"], ["=A3"]],
+    (session) => {
+      session.select({ row: 1, col: 0 }, { row: 2, col: 1 });
+      clearSelection(session);
+    },
+    ["Balance", null, null, 0],
+  ],
+  [
     "running numbers go on when a receipt is written over another",
     [["1"], ["=A1+1"], ["=A2+1"], ["=A3+1"]],
     (session) => {
@@ -822,6 +831,26 @@ test("the closing balance counts new and moved receipts where each balance adds 
   await paste(session);
   const balances = session.values.map((cells) => cells[1]).filter((value) => value !== null);
   expect(balances).toEqual([1, 9, 11, 15, 15]);
+});
+
+test("entries that are moved out of their list keep their balances", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["", "100"],
+    ["1", "=B1+A2"],
+    ["2", "=B2+A3"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.select({ row: 1, col: 0 }, { row: 2, col: 1 });
+  cut(session);
+  session.select({ row: 1, col: 5 });
+  await paste(session);
+  expect(session.values.slice(1, 3).map((cells) => cells[6])).toEqual([101, 103]);
 });
 
 test("a price that is moved within a list keeps its own formula", async () => {
