@@ -491,14 +491,18 @@ test.each([
   { from: "Lahore, 500", to: "Lahore, 1500", field: undefined },
   { from: "Lahore, 500", to: "Lahore, 500 at noon", field: "500" },
   { from: "500", to: "Sum: 500, net", field: "500" },
-])("$to is seen also when a word processor updates its fields", async ({ from, to, field }) => {
+  { from: "Lahore, 500", to: "Lahore, 2.500", field: undefined, code: "REF _Ref1 \\r" },
+  { from: "Lahore, 500", to: "Lahore, 2/500", field: "500", code: "MERGEFIELD No" },
+])("$to is seen also when fields are updated", async ({ from, to, field, code }) => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const sign = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
   const before = from === "500" ? "" : run(`<w:t xml:space="preserve">Lahore, </w:t>`);
   const result = run("<w:t>500</w:t>");
-  const long = `${sign("begin")}${run("<w:instrText>DATE</w:instrText>")}${sign("separate")}${result}${sign("end")}`;
-  for (const markup of [long, `<w:fldSimple w:instr="=SUM(ABOVE)">${result}</w:fldSimple>`]) {
+  const codeRun = run(`<w:instrText>${code ?? "DATE"}</w:instrText>`);
+  const long = `${sign("begin")}${codeRun}${sign("separate")}${result}${sign("end")}`;
+  const short = `<w:fldSimple w:instr="${code ?? "=SUM(ABOVE)"}">${result}</w:fldSimple>`;
+  for (const markup of [long, short]) {
     const body = `<w:body><w:p>${before}${markup}</w:p>`;
     const changed = {
       ...parts,

@@ -120,6 +120,8 @@ function cutPieces(pieces: readonly Piece[], from: number, to?: number): Piece[]
 const fixedField = /^\s*(?:FORM|HYPERLINK)/i;
 /** The number of a page, and what somebody has inserted, take what is written in their place. */
 const openText = /^\s*(?:$|(?:PAGE|NUMPAGES|SECTIONPAGES)\b)/i;
+/** Their numbers stand for themselves. Others, such as a merge field, are also a part of a number: "2027/«File»". */
+const wholeNumber = /^\s*(?:(?:PAGE|NOTE)?REF\b|=)/i;
 
 /** Where 500 has become 1500, the field has another text, and none beside it. */
 const wordBefore = new RegExp(`^$|(?<!\\d)[\\s:${paragraphBreak}]$|${noteSigns.source}$`, "u");
@@ -127,6 +129,8 @@ const wordBehind = new RegExp(
   `^$|^[\\s,;:.!?)](?!\\d)|^${paragraphBreak}|^${noteSigns.source}`,
   "u",
 );
+
+const lineOrWordEnd = new RegExp(`[\\s${paragraphBreak}]`, "u");
 
 /**
  * Programs make the text of a field anew, such as today's date, when they open or print a file. What was written
@@ -142,10 +146,12 @@ function keepWrittenText(
   const oldText = own.map(({ old }) => old.run.text).join("");
   const pieces = own.flatMap((run) => run.pieces);
   const newText = textOf(pieces);
-  if (newText === oldText || fixedField.test(instruction)) return;
+  const isLonger = wholeNumber.test(instruction) && isNumberBegunBefore(own[0], written);
+  if ((newText === oldText && !isLonger) || fixedField.test(instruction)) return;
   let at = newText.indexOf(oldText);
   const isKept =
     at >= 0 &&
+    !isLonger &&
     wordBefore.test(newText.slice(0, at)) &&
     wordBehind.test(newText.slice(at + oldText.length));
   if (!isKept && openText.test(instruction)) return;
@@ -177,6 +183,17 @@ function keepWrittenText(
     else if (part === first) markups.set(part, before + outerXml(part));
     else if (part === last) markups.set(part, outerXml(part) + behind);
   }
+}
+
+/** Where "clause 2" has become "clause 3.2", only the 2 is the field's. */
+function isNumberBegunBefore(first: WrittenRun | undefined, written: readonly WrittenRun[]) {
+  const before = first ? written.slice(0, written.indexOf(first)) : [];
+  const hasDigit = (texts: string[]) =>
+    /\p{Nd}/u.test(texts.join("").split(lineOrWordEnd).at(-1) ?? "");
+  return (
+    hasDigit(before.map(({ pieces }) => textOf(pieces))) &&
+    !hasDigit(before.map(({ old }) => old.run.text))
+  );
 }
 
 function writePiece({ like, ...piece }: Piece): string {
