@@ -418,6 +418,12 @@ test("what is written into a cell that a merged one covers is seen", async () =>
   third!.children = third!.children!.map((run) => ({ ...(run as Run), text: "older" }));
   const written = partsOf(await generateOfficeDocument(tree))["word/document.xml"]!;
   expect(written.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn]);
+
+  // A new row among merged ones belongs to them, unless it has a text there.
+  const rowsBelow = ["", "Open"].map((text) => ({ after_row: "Paid", cells: [text] }));
+  const longer = changeDocument(await parseOfficeDocument(pack(parts)), rowsBelow).tree;
+  const rows = partsOf(await generateOfficeDocument(longer))["word/document.xml"]!;
+  expect(rows.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn, goesOn, goesOn]);
 });
 
 test("what is typed behind the insertion of somebody else is not refused with that", async () => {

@@ -308,8 +308,6 @@ function writeCell(cell: TableCell, document: ParsedDocument): string {
   if (origin && isSameData(cell, origin.node)) return outerXml(origin.element);
   const blocks = writeClosedBlocks(cell.children ?? [], document);
   const model = origin ? undefined : document.modelOf(cell)?.element;
-  // A copy that went on a merge of rows would take its text out of sight.
-  if (model) return w("tc", {}, copyProperties(child(model, "tcPr"), { vMerge: "" }), blocks);
   const old = origin && {
     element: child(origin.element, "tcPr"),
     asRead: cellProperties(origin.node),
@@ -320,6 +318,16 @@ function writeCell(cell: TableCell, document: ParsedDocument): string {
       "paragraph" in block &&
       runsOf(block.paragraph).some(({ text, hidden }) => text.trim() && !hidden),
   );
+  if (model) {
+    const like = child(model, "tcPr");
+    const merge = hasNewText ? { val: "restart" } : {};
+    return w(
+      "tc",
+      {},
+      copyProperties(like, child(like, "vMerge") && { vMerge: w("vMerge", merge) }),
+      blocks,
+    );
+  }
   const markup = {
     ...cellProperties(cell),
     ...(hasNewText && goesOnMerge(old?.element) && { vMerge: w("vMerge", { val: "restart" }) }),
