@@ -426,6 +426,32 @@ test("what is written into a cell that a merged one covers is seen", async () =>
   expect(rows.match(/<w:vMerge.*?>/g)).toEqual([start, start, goesOn, goesOn, goesOn]);
 });
 
+test.each([
+  { deleted: ["Lucie"], left: ["Savy|Nadia", "|Kevin", "Morel|Alain"] },
+  { deleted: ["Nadia", "Kevin"], left: ["Morel|Lucie", "|Alain"] },
+])("who is left without $deleted stays in his family", async ({ deleted, left }) => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const cell = (text: string, merge = "") =>
+    `<w:tc><w:tcPr>${merge}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+  const row = (family: string, name: string) =>
+    `<w:tr>${cell(family, family ? '<w:vMerge w:val="restart"/>' : "<w:vMerge/>")}${cell(name)}</w:tr>`;
+  const rows = [row("Savy", "Nadia"), row("", "Kevin"), row("Morel", "Lucie"), row("", "Alain")];
+  const body = `<w:body><w:tbl>${rows.join("")}</w:tbl>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", body);
+  const changes = deleted.map((name) => ({ delete_row: name }));
+  const { tree } = changeDocument(await parseOfficeDocument(pack(parts)), changes);
+  const [written = ""] =
+    /<w:tbl>.*?<\/w:tbl>/s.exec(
+      partsOf(await generateOfficeDocument(tree))["word/document.xml"]!,
+    ) ?? [];
+  const found = written.match(/<w:tr>.*?<\/w:tr>/gs)?.map((each) => {
+    const [family, name] = [...each.matchAll(/<w:t>(.*?)<\/w:t>/g)].map(([, text]) => text);
+    expect(each.includes('w:val="restart"')).toBe(family !== "");
+    return `${family}|${name}`;
+  });
+  expect(found).toEqual(left);
+});
+
 test("what is typed behind the insertion of somebody else is not refused with that", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const inserted = '<w:ins w:author="Omar"><w:r><w:t>with guests</w:t></w:r></w:ins>';

@@ -123,6 +123,8 @@ export class ParsedDocument {
   isRightToLeft = false;
   /** New items of lists that run so. */
   readonly mirroredItems = new Set<Paragraph>();
+  /** Cells that went on a merge of rows whose first is gone. */
+  readonly mergeStarts = new Set<TableCell>();
   /** The part that is being written, to which its links belong. */
   writtenPart: string;
   readonly #archive: OfficePackage;

@@ -10,6 +10,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direction.ts";
+import { columnsOf } from "../../model/row-columns.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, parseXml, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
@@ -237,9 +238,38 @@ function writeLikeParagraph(
 const removal = (element: XmlElement | undefined): Replacement[] =>
   element ? [[element, ""]] : [];
 
-function writeTable(table: Table, document: ParsedDocument): string {
-  const origin = document.takeOrigin(table);
-  if (origin && isSameData(table, origin.node)) return outerXml(origin.element);
+/**
+ * Where the first of several merged rows is gone, its merged cell begins in the next one. Otherwise that row would count
+ * as one of those above.
+ */
+function keepMergedCells(table: Table, before: Table, document: ParsedDocument): Table {
+  const kept = new Set(table.rows.map(({ sourceId }) => sourceId));
+  const heirs = new Map<string | undefined, TableCell>();
+  let gone: (TableCell | undefined)[] = [];
+  for (const row of before.rows) {
+    const isKept = kept.has(row.sourceId);
+    gone = columnsOf(row).map((cell, column) => {
+      const old = cell && document.modelOf({ like: cell.sourceId })?.element;
+      const start = goesOnMerge(child(old, "tcPr")) ? gone[column] : cell;
+      if (isKept && start && start !== cell) heirs.set(cell?.sourceId, start);
+      return isKept ? undefined : start;
+    });
+  }
+  if (heirs.size === 0) return table;
+  const takeOver = (cell: TableCell): TableCell => {
+    const start = heirs.get(cell.sourceId);
+    if (!start) return cell;
+    const heir = hasSeenText(cell) ? cell : { ...cell, children: start.children };
+    document.mergeStarts.add(heir);
+    return heir;
+  };
+  return { ...table, rows: table.rows.map((row) => ({ ...row, cells: row.cells.map(takeOver) })) };
+}
+
+function writeTable(edited: Table, document: ParsedDocument): string {
+  const origin = document.takeOrigin(edited);
+  if (origin && isSameData(edited, origin.node)) return outerXml(origin.element);
+  const table = origin ? keepMergedCells(edited, origin.node, document) : edited;
   const text = collectOfficeText(table.rows).join(" ");
   const isMirrored = !origin && isRightToLeft(text, document.isRightToLeft);
   const rows = table.rows
@@ -303,6 +333,13 @@ function writeRow(row: TableRow, document: ParsedDocument): string {
   );
 }
 
+const hasSeenText = ({ children = [] }: TableCell): boolean =>
+  children.some(
+    (block) =>
+      "paragraph" in block &&
+      runsOf(block.paragraph).some(({ text, hidden }) => text.trim() && !hidden),
+  );
+
 function writeCell(cell: TableCell, document: ParsedDocument): string {
   const origin = document.takeOrigin(cell);
   if (origin && isSameData(cell, origin.node)) return outerXml(origin.element);
@@ -313,11 +350,7 @@ function writeCell(cell: TableCell, document: ParsedDocument): string {
     asRead: cellProperties(origin.node),
   };
   // What is written into a cell below a merged one would be out of sight: it ends the merge.
-  const hasNewText = cell.children?.some(
-    (block) =>
-      "paragraph" in block &&
-      runsOf(block.paragraph).some(({ text, hidden }) => text.trim() && !hidden),
-  );
+  const hasNewText = hasSeenText(cell);
   if (model) {
     const like = child(model, "tcPr");
     const merge = hasNewText ? { val: "restart" } : {};
@@ -330,7 +363,8 @@ function writeCell(cell: TableCell, document: ParsedDocument): string {
   }
   const markup = {
     ...cellProperties(cell),
-    ...(hasNewText && goesOnMerge(old?.element) && { vMerge: w("vMerge", { val: "restart" }) }),
+    ...((hasNewText || document.mergeStarts.has(cell)) &&
+      goesOnMerge(old?.element) && { vMerge: w("vMerge", { val: "restart" }) }),
   };
   return w("tc", {}, writeProperties("tcPr", markup, old), blocks);
 }
