@@ -8,6 +8,8 @@ const maxPairs = 40_000;
 export function alignLines(
   old: readonly string[],
   lines: readonly string[],
+  /** Whether both stand equally deep in a list. That counts more than a few common words. */
+  isAsDeep: (line: number, at: number) => boolean = () => false,
 ): (number | undefined)[] {
   if (old.length * lines.length > maxPairs)
     return lines.map((_, index) => (index < old.length ? index : undefined));
@@ -17,7 +19,9 @@ export function alignLines(
     Array<number>(old.length + 1).fill(0),
   );
   const scoreOf = (line: number, at: number) =>
-    likeness(after[line]!, before[at]!) + best[line + 1]![at + 1]!;
+    likeness(after[line]!, before[at]!) +
+    Number(isAsDeep(line, at)) * 0.2 +
+    best[line + 1]![at + 1]!;
   for (let line = lines.length - 1; line >= 0; line--)
     for (let at = old.length - 1; at >= 0; at--)
       best[line]![at] = Math.max(scoreOf(line, at), best[line + 1]![at]!, best[line]![at + 1]!);

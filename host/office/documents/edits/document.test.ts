@@ -1,6 +1,10 @@
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
-import type { DocumentBlock, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import type {
+  DocumentBlock,
+  Paragraph,
+  ParagraphBlock,
+} from "#bridge/shared/office/document-tree.ts";
 import { buildDocxFromToolInput } from "../builders/docx.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
@@ -275,6 +279,20 @@ test("a clause that is written anew has the depths of its new text", async () =>
   const replace = "2. Notice\n  1. In writing\n    1. by mail\n  2. In time\n3. End";
   const { text } = await change(file, { find: "2. End\n  1. By mail", replace });
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(replace);
+});
+
+test("a clause that is written anew with fewer points stays the same clause", async () => {
+  const point = "The buyer shall pay the whole price at once";
+  const file = await fileOf("0 Use", "0 Price", `1 ${point}`, "2 500 now", "1 Duty");
+  const find = `2. Price\n  1. ${point}\n    1. 500 now\n  2. Duty`;
+  const replace = "2. What he will pay\n  1. 500 now\n  2. The duty";
+  const { text } = await change(file, { find, replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(`1. Use\n${replace}`);
+
+  const tree = await parseOfficeDocument(file);
+  const clauseOf = ({ sections }: typeof tree) => sections[0]!.children[1] as ParagraphBlock;
+  const changed = clauseOf(changeDocument(tree, [{ find, replace }]).tree).paragraph;
+  expect(changed.sourceId).toBe(clauseOf(tree).paragraph.sourceId);
 });
 
 test("the points of a new clause are counted below its heading", async () => {

@@ -31,11 +31,36 @@ export class WrittenItems {
 
   readonly #paragraphs: readonly Paragraph[];
   readonly #changes: readonly ChangedParagraph[];
+  /** The model has quoted all items as deep as they stand, and so has written the new ones. */
+  readonly #isExact: boolean;
 
   constructor(paragraphs: readonly Paragraph[], changes: readonly ChangedParagraph[]) {
     this.#paragraphs = paragraphs;
     this.#changes = changes;
     this.#readAhead(changes);
+    const quoted = changes.find(({ quotedDepths }) => quotedDepths);
+    const first = quoted && this.#quotedItem(quoted);
+    this.#isExact = first !== undefined;
+    if (first) this.#note(first);
+  }
+
+  #quotedItem({ quotedFrom, quotedDepths = [], numbering }: ChangedParagraph): Item | undefined {
+    const items = this.#paragraphs
+      .slice(quotedFrom)
+      .filter((each) => each.text ?? each.children?.length)
+      .slice(0, quotedDepths.length)
+      .map((each) => each.numbering);
+    const [first] = items;
+    const [depth] = quotedDepths;
+    if (!first || !numbering || depth === undefined) return undefined;
+    const offset = (first.level ?? 0) - depth;
+    const isSame = items.every((item, at) => {
+      const quoted = quotedDepths[at];
+      return item
+        ? quoted !== undefined && (item.level ?? 0) === quoted + offset
+        : quoted === undefined;
+    });
+    return isSame ? { written: { ...numbering, level: depth }, numbering: first } : undefined;
   }
 
   /** New items may stand before the quoted one, also as the first ones below a heading. */
@@ -77,9 +102,11 @@ export class WrittenItems {
     paragraph: Paragraph,
   ): Paragraph {
     const { numbering } = paragraph;
-    const isKnown = this.#changes.some(
-      ({ from, quotedDepth }) => quotedDepth === (this.#paragraphs[from]?.numbering?.level ?? 0),
-    );
+    const isKnown =
+      this.#isExact ||
+      this.#changes.some(
+        ({ from, quotedDepth }) => quotedDepth === (this.#paragraphs[from]?.numbering?.level ?? 0),
+      );
     const isInList = numbering && numbering.reference === this.#last?.numbering.reference;
     if (!written || !isKnown || !isInList || isOtherList) return paragraph;
     const { level = 0 } = this.placeOf(written);

@@ -3,6 +3,7 @@ import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { type ChangeParagraphs, replaceInParagraphs } from "./replace-text.ts";
 import {
+  depthOf,
   isEmphasised,
   isOrderedList,
   type Quote,
@@ -137,7 +138,11 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const sign = {
     lineMark: "sign" as const,
     isOrdered: isOrderedList(lines),
-    depth: lines[0]?.numbering && Math.floor(find.search(/\S/) / 2),
+    depth: lines[0]?.numbering && depthOf(find),
+    depths: find
+      .split("\n")
+      .filter((line) => line.trim())
+      .map((line) => (/^ *(?:[-*+]|\d+[.)])\s/.test(line) ? depthOf(line) : undefined)),
   };
   // "- Delivery" is rather that item than the end of "Offer - Delivery".
   const isItem = /^\s*[-*+]\s/.test(find);

@@ -13,6 +13,8 @@ import {
 export interface ChangedParagraph extends LineLook {
   text: string;
   from: number;
+  /** The first paragraph of the quoted text, of which `quotedDepths` speaks. */
+  quotedFrom?: number;
   /** The paragraph stands beside the old one, which may still come. */
   isNew?: boolean;
   /** The same text, with what a change has said of its words. */
@@ -129,7 +131,7 @@ export function replaceInParagraphs(
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
 
-type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew">;
+type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "quotedFrom">;
 
 /**
  * Finds for each new line the old paragraph that it changes. Empty ones between those stay: Markdown does
@@ -144,15 +146,24 @@ function placeLines(
   // What stands before the quote in its first paragraph, and behind it in its last one, stays there.
   const [start, end] = [Number(isInLine), Number(goesOn && old.length > 1 && lines.length > 1)];
   const texts = lines.map(({ runs }) => textOf(runs));
+  const quotedDepths = lines[0]?.quotedDepths?.values();
+  const depths = old.map((text) => (text ? quotedDepths?.next().value : undefined));
+  const aligned = alignLines(
+    old.slice(start, old.length - end),
+    texts.slice(start, texts.length - end),
+    (line, at) => {
+      const depth = depths[at + start];
+      return depth !== undefined && lines[line + start]?.numbering?.level === depth;
+    },
+  );
   const places = [
     ...(isInLine ? [0] : []),
-    ...alignLines(old.slice(start, old.length - end), texts.slice(start, texts.length - end)).map(
-      (place) => (place === undefined ? undefined : place + start),
-    ),
+    ...aligned.map((place) => (place === undefined ? undefined : place + start)),
     ...(end ? [old.length - 1] : []),
   ];
   let last = -1;
-  return lines.flatMap((line, index): PlacedLine[] => {
+  return lines.flatMap((each, index): PlacedLine[] => {
+    const line = each.quotedDepths ? { ...each, quotedFrom: first } : each;
     const place = line.block ? undefined : places[index];
     if (place === undefined) return [{ ...line, from: first + Math.max(0, last), isNew: true }];
     const isGap = old.slice(last + 1, place).every((text) => text === "");

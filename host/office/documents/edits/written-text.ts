@@ -25,6 +25,8 @@ export interface LineLook {
   losesSign?: boolean;
   /** How deep the quote says that it stands, where items of other depths follow; -1 if it says nothing. */
   quotedDepth?: number;
+  /** In the first line of a new text: how deep each quoted item says that it stands, counted from the new text. */
+  quotedDepths?: (number | undefined)[];
   /** An empty line, such as above a signature. */
   isRoom?: boolean;
   /** A table or a rule, which has no text of its own here. */
@@ -113,6 +115,8 @@ export interface Quote {
   isOrdered?: boolean;
   /** Of its first line, if that has the sign of an item. */
   depth?: number;
+  /** Of all of its lines; undefined for one that is no item. */
+  depths?: (number | undefined)[];
   /** The text itself has such signs, as in "Cake 3 €**" above "** only on Sundays". */
   hasNotes?: boolean;
 }
@@ -140,7 +144,7 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, isOrdered, depth = -1, hasNotes }: Quote,
+  { isMarked, lineMark, isOrdered, depth = -1, depths, hasNotes }: Quote,
   { isInLine, hasLineAbove, hasLineBelow }: Surroundings,
 ): WrittenLine[] {
   const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""));
@@ -170,6 +174,8 @@ export function readReplacement(
     new Set(items.map((item) => item[1])).size > 1 ||
     (lineMark === "sign" && /^ +(?!1\D)\d/.test(items[0]?.[0] ?? ""));
   const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
+  const room = depthOf(markdown) - depthOf(content);
+  const countFromText = (each: number | undefined) => (each === undefined ? each : each - room);
   const headingAt = lines.findIndex(({ heading }) => heading);
   const said = lines.map((line, index) => ({
     ...(isMarked ? withAllSaid(line) : line),
@@ -178,6 +184,7 @@ export function readReplacement(
     ...(lineMark === "sign" && !line.numbering && !line.heading && { losesSign: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
     ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
+    ...(index === 0 && others.length > 0 && { quotedDepths: depths?.map(countFromText) }),
   }));
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
@@ -188,6 +195,10 @@ export function readReplacement(
   else said.at(-1)?.runs.push({ text: end });
   return said;
 }
+
+/** Of an item, by the room before its sign. */
+export const depthOf = (line: string): number =>
+  Math.floor(line.replace(/^\s*\n/, "").search(/\S|$/) / 2);
 
 /** In the place of a text that stands beside the new one. */
 const otherText = "\u2063";
