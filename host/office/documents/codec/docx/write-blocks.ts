@@ -333,8 +333,8 @@ function writeRow(row: TableRow, document: ParsedDocument): string {
   );
 }
 
-const hasSeenText = ({ children = [] }: TableCell): boolean =>
-  children.some(
+const hasSeenText = ({ children }: TableCell): boolean =>
+  (children ?? []).some(
     (block) =>
       "paragraph" in block &&
       runsOf(block.paragraph).some(({ text, hidden }) => text.trim() && !hidden),
