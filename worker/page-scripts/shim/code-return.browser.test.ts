@@ -18,15 +18,7 @@ startEntriesPage();
 test.each([
   ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
   ["deleted", "localStorage.removeItem('orders'); save([])"],
-  ["lost where the user has gone within the app", "onclick = () => (read(), save([]))"],
-  [
-    "changed as a page began to which the user has gone within the app",
-    `onclick = function commitHookEffectListMount() {
-      save(read());
-      save(read().map(({ name }) => ({ name: name + "!" })));
-      if (!localStorage.getItem("stock")) localStorage.setItem("stock", '["Chairs","Tents"]');
-    }`,
-  ],
+  ["replaced by the first entry that the user adds", "onclick = () => save([{ name: 'Emil' }])"],
 ])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
   const since = Date.now();
   await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);
@@ -45,8 +37,7 @@ test.each([
     })
     .toBe(people);
   // Or the next answer would not do it again, or do it twice.
-  const isLeft = "(localStorage.getItem('hasDoneIt') ?? localStorage.getItem('stock')) !== null";
-  await expect.poll(() => page.evaluate(isLeft)).toBe(false);
+  await expect.poll(() => page.evaluate("localStorage.hasDoneIt")).toBeUndefined();
 });
 
 test("a loss is known though the page was too busy to tell it as its frame was removed", async () => {
@@ -143,42 +134,43 @@ test("an undo returns what code has just replaced, also where the session's stor
   await expect.poll(readOrders).toBe(people);
 });
 
-test("what the user has added to the examples of another list stays there after an undo", async () => {
+test("a list that only newer code knows goes with it, and comes back with it", async () => {
   const since = Date.now();
-  await enterAndChange("");
-  const save = (ideas: string) => page.evaluate(`localStorage.setItem("ideas", '${ideas}')`);
-  const ideas = '["Paint","Sing"]';
-  await page.goto(page.url());
+  await enterAndChange("read()", false);
+  await judgeNow();
   await changeCode();
-  await save('["Paint"]');
+  const ideas = '["Paint","Sing"]';
   await page.click("text=First");
-  await save(ideas);
-  await panel.evaluate("received.splice(0)");
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-  await waitForNoLoss();
-  expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
+  await page.evaluate(`localStorage.setItem("ideas", '${ideas}')`);
+  const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
+  await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+  await judgeNow();
+  const at = Date.now();
+  for (const isRedo of [false, true]) {
+    await expect
+      .poll(async () => {
+        const step = Number(isRedo);
+        await post({ type: "morvint-code-went-back", since: since + 1, isRedo, at: at + step });
+        return page.evaluate("localStorage.ideas");
+      })
+      .toBe(isRedo ? ideas : undefined);
+    await expect.poll(readOrders).toBe(withEmil);
+    await (isRedo ? waitForNoLoss() : waitForLoss("Sing"));
+  }
 });
 
-test.each([
-  ["moved", "[ben]", false],
-  ["ticked and moved", "[{ ...ben, isPaid: true }]", true],
-])(
-  "an undo brings back what the user has %s into a list that its code does not know",
-  async (_, paid, isTold) => {
-    const since = Date.now();
-    await enterAndChange("");
-    await page.evaluate(`(([anna, ben]) => {
+test("an undo names what the user has moved into a list that its code does not know", async () => {
+  const since = Date.now();
+  await enterAndChange("read()");
+  await page.evaluate(`(([anna, ben]) => {
     localStorage.setItem("orders", JSON.stringify([anna]));
-    localStorage.setItem("paid", JSON.stringify(${paid}));
+    localStorage.setItem("paid", JSON.stringify([{ ...ben, isPaid: true }]));
   })(${people})`);
-    await panel.evaluate("received.splice(0)");
-    await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-    await expect.poll(readOrders).toBe(people);
-    // The page may only now be loaded anew.
-    await expect.poll(() => page.evaluate("localStorage.getItem('paid')")).toBeNull();
-    await (isTold ? waitForLoss("Ben") : waitForNoLoss());
-  },
-);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  await waitForLoss("Ben");
+  await bringBack("Ben, Anna");
+  await expect.poll(readOrders).toBe(people);
+});
 
 test.each([
   ["begins", "const all = read(); save([]); save(all)"],
@@ -397,7 +389,6 @@ test("a restore names what was entered before it, and during a look at that vers
   const since = Date.now();
   const save = (entries: unknown) =>
     page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(entries)}')`);
-  // Named is what he has entered, and not what the code has made of the others.
   await enterAndChange("save(read().map(({ name }) => ({ person: `Dr. ${name}` })))");
   await save([{ person: "Dr. Anna" }, { person: "Dr. Ben" }, { person: "Emil" }]);
   const at = Date.now();
@@ -408,10 +399,6 @@ test("a restore names what was entered before it, and during a look at that vers
   await save([...withoutNames, { name: "Ida" }]);
   await post({ type: "morvint-code-went-back", since, isRedo: false, at });
   await expect.poll(readOrders).toBe(people);
-  await expect
-    .poll(async () => {
-      await judgeNow();
-      return panel.evaluate("received.findLast(({ examples }) => examples)?.examples");
-    })
-    .toEqual(["Emil", "Ida"]);
+  await waitForLoss("Emil");
+  await waitForLoss("Ida");
 });

@@ -4,161 +4,182 @@ import {
   type Entries,
   type Kept,
   type Period,
+  findLacking,
   periodOf,
   readStorage,
+  withoutNumbers,
 } from "./kept-entries.ts";
-import { readStoredLists } from "./kept-stores.ts";
-import {
-  areOthers,
-  describeGone,
-  findAdded,
-  hasEntries,
-  hasMovedTo,
-  hasOtherForm,
-  losesEntries,
-} from "./list-loss.ts";
+import { bringStoresBack, readReplacedStores, readStoredLists } from "./kept-stores.ts";
+import { findMissing, hasOtherForm } from "./stored-form.ts";
 
-/** Null where the name was not there. */
-export type Change = Record<string, string | null>;
+export interface Returned {
+  /** What is to stand there, unless all stays. */
+  entries?: Entries | undefined;
+  /** What stood there as the code returned. */
+  left?: Entries;
+  /** Whether the page has to begin anew all the same. */
+  isNew?: boolean;
+}
 
 /**
- * Gives code that is there again the entries as it has left them. Only what the user alone has changed since then stays,
- * if this code knows its form. Returns what is to be put there.
+ * Code that is there again goes on with what stands there, as long as that has the form in which this code had left its
+ * own. Where newer code has given it another form, or has taken entries away by itself, all is again as this code had left
+ * it. What the user has entered since then can come back.
  */
 export async function followCode(
   kept: Kept,
   copies: Copies,
-  { since, isRedo, leaves, brings, at }: CodeReturn,
-): Promise<Change> {
+  codeReturn: CodeReturn,
+): Promise<Returned> {
+  const { since, isLook, leaves, brings, at } = codeReturn;
   const { periods } = kept;
   // Of two pages that are told, the first one has done it.
-  if (periods.some(({ codeReturn }) => codeReturn?.at === at)) return {};
+  if (periods.some((period) => period.codeReturn?.at === at)) return {};
   // Two versions may have the same files.
   if (brings !== undefined && brings === leaves) return {};
   const present = readStorage();
   if (!periods.some((period) => period.at >= at)) await copies.add(periodOf(kept, at), present);
   const now = periods.findIndex((period) => period.at >= at);
   const next = periods[now]!;
-  const returned: string[] = [];
-  next.codeReturn = { at, isRedo, since, leaves, brings, returned };
+  next.codeReturn = codeReturn;
+  const left = (await copies.read(next.copies[0])) ?? present;
+  // The code that is gone may have had no time to begin.
+  if (kept.unjudged !== next.copies[0]) await judgeCode(kept, copies, left, periods[now - 1]?.at);
+  else kept.generation = next.generation;
+  next.generation = kept.generation;
 
+  const { opposite, between } = findReturned(periods, now, codeReturn);
+  const former = await copies.read(between[0]?.copies[0]);
+  const stores = isLook ? [] : await readReplacedStores(opposite?.at ?? since);
+  const isOther =
+    stores.some((one) => hasOtherForm(one.former, one.present)) ||
+    (former && hasOtherForm(former, left));
+  const isTaken = between[0] && between[0].generation !== next.generation;
+  const isUsed = between.some((period) => period.isUsed);
+  // As he went on with a version at which he had looked, or before this page heard of the return.
+  if (next.isUsed && !isLook) kept.lacking.push(await copies.add(next, present));
+  next.wasUsed = isUsed;
+  // What comes back with a redo, the next undo takes out of his sight again.
+  if (opposite?.wasUsed) next.isUsed = true;
+  let entries: Entries | undefined = left;
+  if (isOther) entries = former;
+  else if (former) {
+    entries = shareEntries(
+      { entries: former, names: between[0]!.names },
+      { entries: left, names: next.names },
+    );
+    if (isTaken) entries = returnMissing(former, entries);
+    // Of a list that is newer, nobody knows whether an older version can read it.
+    if (isLook)
+      entries = Object.fromEntries(Object.entries(entries).filter(([name]) => name in former));
+  }
+  let isNew = false;
+  if (isOther || isTaken) {
+    kept.generation = between[0]?.generation ?? kept.generation;
+    const storesLeft = await bringStoresBack(stores.map(({ key }) => key));
+    isNew = storesLeft !== undefined;
+    if (isUsed && storesLeft !== undefined) kept.lacking.push(storesLeft);
+  }
+  if (entries && !isLook) {
+    if (isUsed) kept.lacking.push(next.copies[0]!);
+    for (const moved of isUsed && former ? await findMoved(former, left) : [])
+      kept.lacking.push(await copies.add(next, { ...entries, ...moved }));
+    kept.unjudged = await copies.add(next, entries);
+    kept.names = between[0]?.names ?? kept.names;
+  }
+  return { entries, left, isNew };
+}
+
+/** Each list of which something is missing comes back whole. What else the user has entered since then stays. */
+export const returnMissing = (
+  former: Entries,
+  present: Entries,
+  isMissing = (one?: string, other?: string) => findMissing(one, other).length > 0,
+): Entries => ({
+  ...present,
+  ...Object.fromEntries(
+    Object.entries(former).filter(([name, list]) => isMissing(list, present[name])),
+  ),
+});
+
+/** Finds what changed code has taken away by itself as it began, and notes what the user misses of that. */
+export async function judgeCode(
+  kept: Kept,
+  copies: Copies,
+  present: Entries,
+  since = Infinity,
+): Promise<void> {
+  const { unjudged, isWanted } = kept;
+  if (unjudged === undefined) return;
+  kept.unjudged = undefined;
+  kept.isWanted = false;
+  const { changed, missing } = findLacking((await copies.read(unjudged)) ?? {}, present);
+  const stores = await readReplacedStores(since);
+  const now = [present, ...stores.map((one) => one.present)];
+  const taken = stores.filter((one) => findMissing(one.former, now).length > 0);
+  if (missing.length + taken.length === 0) return;
+  kept.generation = Date.now();
+  kept.lacking.push(...taken.map(({ key }) => key[0]));
+  // Code may have moved a list into a database.
+  const stored = await readStoredLists().catch(() => []);
+  if (findMissing(missing, stored).length > 0) kept.lacking.push(unjudged);
+  if (isWanted) reportError(describeLoss(Object.keys(changed).join(", ")));
+}
+
+/** Begins with what the user understands, and goes on for the model. */
+function describeLoss(key: string): Error {
+  const error = new Error(
+    `Your entries can't come back yet: the app replaces them whenever it opens. The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. Let it read the list for its first state, in the form in which it is stored: useState(() => ...).`,
+  );
+  Error.captureStackTrace(error, Storage.prototype.setItem);
+  return error;
+}
+
+/** What has come since the code was last there that returns now. The first of these periods has found what it had left. */
+function findReturned(periods: Period[], now: number, { since, isRedo, brings }: CodeReturn) {
   // Any version may follow any other, and answers may have changed it since it was there again.
   const isEndOfVersion = (n: number) =>
     brings !== undefined &&
     [periods[n]!.codeReturn?.leaves, periods[n - 1]?.codeReturn?.brings].includes(brings);
   // A redo takes back its undo, and the next undo that redo.
   const opposite = periods.findLastIndex(
-    ({ codeReturn }, n) =>
-      n <= now &&
-      (isEndOfVersion(n) || (codeReturn?.isRedo === !isRedo && codeReturn.since === since)),
+    ({ codeReturn: other }, n) =>
+      n <= now && (isEndOfVersion(n) || (other?.isRedo === !isRedo && other.since === since)),
   );
   const first =
     opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);
-  const between = first < 0 ? [] : periods.slice(first, now);
-  const start = opposite >= 0 ? periods[opposite]!.at : since;
-  next.codeReturn.from = start;
-  const changedByCode = listChangedByCode(between, start);
-  const former = await copies.read(between[0]?.copies[0]);
-  const left = await copies.read(next.copies[0]);
-  if (!former || !left) return {};
-
-  const isNew = (key: string) => former[key] === undefined;
-  const hasMoved = (from: string, to: string) =>
-    !isNew(from) && isNew(to) && hasMovedTo(former[from]!, left[from] ?? "", left[to]!);
-  const change: Change = {};
-  const replaced: string[] = [];
-  for (const key of Object.keys({ ...former, ...left })) {
-    const [old = null, last = null] = [former[key], left[key]];
-    // An undo takes no time back. Entries that the app saves by itself may be lost all the same.
-    const goesOn = kept.ongoing?.includes(key) && !losesEntries(old ?? "", last ?? "");
-    const isOfCode = !goesOn && changedByCode.has(key);
-    // Code may also have set it as a property, which nobody sees.
-    const isOfUser = !isOfCode || between.some(({ byUser }) => byUser.includes(key));
-    // A list that the former code does not know is in nobody's way.
-    const isKnown = old === null || last === null || !hasOtherForm(old, last);
-    // But what he has put there, as into an archive, would be nowhere.
-    const isMoved = Object.keys(left).some((other) => hasMoved(key, other) || hasMoved(other, key));
-    const stays = isOfUser && isKnown && !isMoved && (old === null || !isOfCode);
-    change[key] = stays ? last : old;
-    if (stays || old === last) continue;
-    // So the opposite brings it back.
-    returned.push(key);
-    if (isOfUser && (!isMoved || findAdded(JSON.stringify(Object.values(former)), last)))
-      replaced.push(key);
-  }
-  // With the entries comes back which of them are his: the next undo or redo names no examples of the code.
-  next.byUser.push(...(periods[first - 1]?.byUser ?? []));
-  kept.losses = kept.losses.filter(({ isOfCode }) => !isOfCode);
-  const { made } = between.find((period) => period.made) ?? {};
-  await noteLosses(kept, copies, { copy: next.copies[0]!, keys: replaced, change, made });
-  // He has looked at the version which he restores, and entered something there.
-  const seen = periods.slice(now).find((period) => period.made);
-  if (seen) {
-    const copy = await copies.add(periods.at(-1)!, present);
-    await noteLosses(kept, copies, { copy, keys: seen.byUser, change, made: seen.made });
-  }
-  await noteMovedLists(kept, copies, { period: next, left, change });
-  return change;
+  return { opposite: periods[opposite], between: first < 0 ? [] : periods.slice(first, now) };
 }
 
-/** The code that is gone may have moved a list into a database, where this code does not see what has come since. */
-async function noteMovedLists(
-  kept: Kept,
-  copies: Copies,
-  { period, left, change }: { period: Period; left: Entries; change: Change },
-): Promise<void> {
-  const returned = Object.entries(change).filter(
-    (one): one is [string, string] =>
-      one[1] !== null && one[1] !== left[one[0]] && hasEntries(one[1]),
+interface State {
+  entries: Entries;
+  names: string[];
+}
+
+/**
+ * What stands under a name that only one of two versions knows goes and comes with that version: the next answer may use
+ * the name for something else.
+ */
+function shareEntries(returning: State, leaving: State): Entries {
+  const knows = ({ entries, names }: State, name: string) =>
+    name in entries || names.length === 0 || names.includes(withoutNumbers(name));
+  const all = { ...returning.entries, ...leaving.entries };
+  return Object.fromEntries(
+    Object.keys(all)
+      .filter((name) => knows(returning, name))
+      .map((name) => [name, (knows(leaving, name) ? leaving : returning).entries[name]])
+      .filter((one): one is [string, string] => one[1] !== undefined),
   );
-  if (returned.length === 0) return;
-  const stored = await readStoredLists().catch(() => []);
-  const now = Object.values({ ...left, ...change }).filter((value) => value !== null);
-  for (const [key, value] of returned) {
-    const moved = stored.filter((list) => !areOthers(value, list));
-    const list = moved.find((one) => !hasOtherForm(value, one)) ?? moved[0];
-    const example = list && describeGone(list, { lists: [list], now, before: [value] });
-    if (!example) continue;
-    const copy = await copies.add(period, { ...left, [key]: list });
-    kept.losses.push({ copy, key, example, isInDatabase: true });
-  }
 }
 
-/** Under these names, code has changed something that no undo has taken back since. */
-function listChangedByCode(periods: Period[], since: number): Set<string> {
-  const before = [new Set<string>()];
-  for (const { byCode, codeReturn: { from = 0, returned = [] } = {} } of periods) {
-    const isTakenBack = from >= since;
-    const former = before.at(isTakenBack ? periods.findIndex(({ at }) => at >= from) : -1)!;
-    before.push(new Set([...former, ...byCode, ...(isTakenBack ? [] : returned)]));
-  }
-  return before.at(-1)!;
-}
-
-interface Replaced {
-  copy: number;
-  /** The names under which the user has entered something. */
-  keys: string[];
-  /** What replaces it. */
-  change: Change;
-  /** What stood there before he did. */
-  made: number | undefined;
-  isByChoice?: boolean;
-}
-
-/** The user is told what he has entered and does not see any more. */
-export async function noteLosses(
-  kept: Kept,
-  copies: Copies,
-  { copy, keys, change, made, isByChoice }: Replaced,
-): Promise<void> {
-  const entries = (await copies.read(copy)) ?? {};
-  const madeOf = await copies.read(made);
-  const lists = Object.values(entries);
-  const now = Object.values({ ...entries, ...change }).filter((value) => value !== null);
-  const before = madeOf && Object.values(madeOf);
-  for (const key of new Set(keys)) {
-    const example = describeGone(entries[key] ?? "", { lists, now, before });
-    if (example !== undefined) kept.losses.push({ copy, key, example, isByChoice });
-  }
+/** Newer code may have moved a list to another name, or into a database, where this code does not look. */
+async function findMoved(former: Entries, left: Entries): Promise<Entries[]> {
+  const added = Object.entries(left).filter(([name]) => !(name in former));
+  const lists = [...added.map(([, list]) => list), ...(await readStoredLists().catch(() => []))];
+  const isOf = (value: string) => (list: string) =>
+    value === "[]" ||
+    (!hasOtherForm(value, list) && findMissing(value, list).length < findMissing(value, "").length);
+  return Object.entries(former).flatMap(([name, value]) =>
+    lists.filter(isOf(value)).map((list) => ({ [name]: list })),
+  );
 }

@@ -208,14 +208,6 @@ export const moduleLoads = () =>
 
 const loadedModules = () => moduleLoads().map(({ name }) => name);
 
-/** All texts that stand in the code of the app as the page has it, also those between which it puts others. */
-export async function readTextsInCode(): Promise<string[]> {
-  const latest = new Map(loadedModules().map((url) => [withoutTime(url), url]));
-  const modules = await Promise.all([...latest.values()].map(readModule));
-  const scripts = Array.from(document.scripts, ({ text }) => text);
-  return [...scripts, ...modules].flatMap((code) => code.split(/\\?["'`]|\$\{/));
-}
-
 /** The browser's cache has a module as the page does. */
 const fetchModule = (url: string, cache: RequestCache = "force-cache") =>
   fetch(url, { cache, ...ownRequest });

@@ -13,7 +13,7 @@ import {
   waitForNoLoss,
   whenKept,
 } from "../test-support/test-entries.ts";
-import { next, page, panel, post, proxyUrl } from "../test-support/test-page.ts";
+import { page, panel, post, proxyUrl } from "../test-support/test-page.ts";
 
 startEntriesPage();
 
@@ -44,39 +44,30 @@ test.each([
     "takes them for another form, and the user adds one",
     "read(); onclick = () => save([{ name: 'Emil' }])",
     '[{"name":"Emil"}]',
-    "Emil",
   ],
-])(
-  "the user may have his entries back from code that %s",
-  async (_, script, saved, added?: string) => {
-    await enterAndChange(script);
-    expect(await readOrders()).toBe(saved);
-    await waitForLoss("Anna");
-    await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
-    // Another file of the same change, such as its styles.
-    const code = Date.now() + 1;
-    await changeCode(code);
-    const reloaded = page.waitForNavigation();
-    await bringBack("Ben");
-    await reloaded;
-    expect(await readOrders()).toBe(people);
-    // What he has entered beside that since then stays.
-    expect(await page.evaluate("localStorage.notes")).toBe("Call Ida");
-    expect(await panel.evaluate(isErrorTold)).toBe(false);
-    await panel.evaluate("received.splice(0)");
-    await judgeNow();
-    const { examples } = await next("morvint-page-lacks-entries");
-    expect(examples).toEqual(added ? [added] : []);
-    await changeCode(code);
-    await page.evaluate(`localStorage.setItem("orders", "[]")`);
-    await waitForLoss("Anna");
-    await panel.waitForFunction(isErrorTold);
-  },
-);
+])("the user may have his entries back from code that %s", async (_, script, saved) => {
+  await enterAndChange(script);
+  expect(await readOrders()).toBe(saved);
+  await waitForLoss("Anna");
+  await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
+  // Another file of the same change, such as its styles.
+  const code = Date.now() + 1;
+  await changeCode(code);
+  const reloaded = page.waitForNavigation();
+  await bringBack("Ben");
+  await reloaded;
+  expect(await readOrders()).toBe(people);
+  // What he has entered beside that since then stays.
+  expect(await page.evaluate("localStorage.notes")).toBe("Call Ida");
+  expect(await panel.evaluate(isErrorTold)).toBe(false);
+  await changeCode(code);
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  await waitForLoss("Anna");
+  await panel.waitForFunction(isErrorTold);
+});
 
 test.each([
   ["new code saves them a moment after it has begun", "const all = read(); save([]); save(all)"],
-  ["new code deletes them", "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
   [
     "new code moves some of them into another list",
     "const [one, ...others] = read(); save([one]); localStorage.setItem('others', JSON.stringify(others))",
@@ -97,16 +88,6 @@ test.each([
     "onclick = () => save(read().slice(1))",
     '[{"name":"Ben"}]',
   ],
-  [
-    "he deletes all that he sees in a page that has kept its state",
-    "document.body.append('Anna'); onclick = function commitHookEffectListMount() { save([]); }",
-    "[]",
-  ],
-  [
-    "he begins a new list in a page that has saved the former one",
-    "save(read()); onclick = () => save([{ name: 'Emil' }])",
-    '[{"name":"Emil"}]',
-  ],
 ])("the user is told of no loss when %s", async (_, script, saved = people) => {
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
@@ -115,32 +96,27 @@ test.each([
   expect(await panel.evaluate("received.find(({ examples }) => examples?.[0])")).toBeUndefined();
 });
 
-test("the user is not told of what he has deleted himself, nor twice of the same list", async () => {
+test("the user is told of a loss once, and not of what he has deleted himself", async () => {
   await enterAndChange("const all = read(); save([]); save(all)");
   await waitForNoLoss();
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
-  // The page judges the code before the user changes something, and may not leave before that.
   await whenKept();
-  const begin = async (entries: string, isLacking: boolean) => {
+  const begin = async (entries: string, isLacking: boolean, at = Date.now() + 1) => {
     await panel.evaluate("received.splice(0)");
     await page.goto(page.url());
-    await changeCode(code);
+    await changeCode(at);
     await page.evaluate(`localStorage.setItem("orders", '${entries}')`);
     await (isLacking ? waitForLoss() : waitForNoLoss());
   };
-  const code = Date.now() + 1;
   await begin('[{"name":"Ben"}]', false);
-  await begin('["Storm"]', true);
+  const code = Date.now() + 1;
+  await begin('["Storm"]', true, code);
   await panel.evaluate("received.splice(0)");
   await post({ type: "morvint-user-knows-losses" });
   await waitForNoLoss();
   // Such as the news of each day.
-  await begin('["Harvest"]', false);
-  // A plan begins anew each day.
-  await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '["Call Anna"]')`);
-  await begin("[]", false);
+  await begin('["Harvest"]', false, code);
 });
 
 test("the user may have each earlier copy back, also of what is no list, and then the present one", async () => {
@@ -184,75 +160,6 @@ test("after the user has tried other copies, the latest one comes back whole", a
     await panel.evaluate("received.splice(0)");
   }
 });
-
-test("entries come back under the name where new code looks for them, and where an undo has it look", async () => {
-  await enterAndChange("read()", false);
-  const begin = async (name: string) => {
-    await panel.evaluate("received.splice(0)");
-    await page.goto(page.url());
-    await changeCode();
-    await page.evaluate(`localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "[]")`);
-  };
-  // The page judges its code before the user changes something.
-  const enter = async (name: string, entries: string) => {
-    await page.click("text=First");
-    await page.evaluate(`localStorage.setItem("${name}", '${entries}')`);
-    await whenKept();
-  };
-  const bringBackAndReload = async (example: string) => {
-    const reloaded = page.waitForNavigation();
-    await bringBack(example);
-    await reloaded;
-  };
-  await enter("visits", "1");
-  await begin("bookings");
-  await waitForLoss("Anna");
-  await bringBackAndReload("Anna");
-  await expect.poll(() => page.evaluate("localStorage.bookings")).toBe(people);
-  await page.evaluate("localStorage.getItem('bookings')");
-  const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
-  await enter("bookings", withEmil);
-  await begin("orders");
-  await waitForLoss("Emil");
-  await bringBackAndReload("Emil");
-  await expect.poll(readOrders).toBe(withEmil);
-  // What he deletes now still stands under the other name.
-  await page.evaluate("localStorage.getItem('bookings'), localStorage.getItem('orders')");
-  await enter("orders", '[{"name":"Anna"}]');
-  await begin("orders");
-  await waitForNoLoss();
-});
-
-test.each([
-  ["another page of the app still has them", 'getItem("orders")', "bookings", "[]", false],
-  ["the code composes their name", '"ord." + id', "bookings", "[]", false, "ord.1"],
-  ["the only new name is that of a setting", "", "theme", "light", false],
-  ["a copy is left under a third name", "", "bookings", "[]", true],
-])(
-  "entries that a page does not read are missed only if no code looks for them: %s",
-  async (_, code, name, value, isMissed, former = "orders") => {
-    for (const key of isMissed ? [former, "copy"] : [former])
-      await page.evaluate(`localStorage.setItem("${key}", '${people}')`);
-    await page.goto(page.url());
-    await page.evaluate(`localStorage.getItem("${former}")`);
-    await page.click("text=First");
-    await page.evaluate("localStorage.setItem('visits', '1')");
-    await whenKept();
-    await panel.evaluate("received.splice(0)");
-    // Code that fails as it begins has read nothing.
-    await page.goto(page.url());
-    await changeCode();
-    await waitForNoLoss();
-    await panel.evaluate("received.splice(0)");
-    await page.goto(page.url());
-    await page.addScriptTag({ content: `() => ${code || 0}` });
-    await changeCode();
-    await page.evaluate(
-      `localStorage.setItem("${name}", localStorage.getItem("${name}") ?? "${value}")`,
-    );
-    await (isMissed ? waitForLoss("Anna") : waitForNoLoss());
-  },
-);
 
 test("a page that shows other entries goes on with what the user has typed", async () => {
   await enterAndChange("save(['Emil'])");

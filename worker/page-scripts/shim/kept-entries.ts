@@ -1,3 +1,7 @@
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
+
+import { findMissing } from "./stored-form.ts";
+
 /** All that the app has in the browser's storage, by its names there. */
 export type Entries = Record<string, string>;
 
@@ -10,7 +14,20 @@ export function canStore(): boolean {
   }
 }
 
+/** Some names end with a day or an id. */
+export const withoutNumbers = (name: string): string => name.replaceAll(/\w*\d\w*/g, "#");
+
 export const readStorage = (): Entries => Object.fromEntries(Object.entries(localStorage));
+
+/** What the copy has and the page lacks, though it may stand under another name. */
+export function findLacking(copy: Entries, present = readStorage()) {
+  const isChanged = ([key, value]: [string, string]) => value !== copy[key];
+  const changed = Object.fromEntries(
+    Object.entries(copy).filter(([key, value]) => value !== present[key]),
+  );
+  const now = Object.fromEntries(Object.entries(present).filter(isChanged));
+  return { changed, missing: findMissing(changed, now) };
+}
 
 /** The time in which one version of the app's code has run. */
 export interface Period {
@@ -18,74 +35,43 @@ export interface Period {
   at: number;
   /** Copies of all entries: as this code has first found them, and as the last pages have begun with them. */
   copies: number[];
-  /** What stood there before the user first entered something. */
-  made?: number;
-  /** The names under which the code has changed something by itself. */
-  byCode: string[];
-  /** Those under which the user has. */
-  byUser: string[];
-  /** Those of whose loss he knows. */
-  notMissed: string[];
-  /** Those whose former entries he has told to bring back. */
-  wanted: string[];
-  /** The undo or redo that has begun it. */
-  codeReturn?: {
-    at: number;
-    isRedo: boolean;
-    since: number;
-    leaves?: string | undefined;
-    brings?: string | undefined;
-    /** What has come since then is taken back, */
-    from?: number;
-    /** and with it what stood under these names. */
-    returned?: string[];
-  };
-}
-
-/** What the user had under a name, and has no more without his doing. */
-export interface Loss {
-  copy: number;
-  key: string;
-  /** The name under which it still stands, and this code does not look there. */
-  from?: string;
-  example: string;
-  /** New code has lost it as it began, so an undo brings it back. */
-  isOfCode?: boolean;
-  /** He has had another copy instead. */
-  isByChoice?: boolean;
-  /** Code that an undo took away has it in a database. After a redo, that may move the former list there once more. */
-  isInDatabase?: boolean;
+  /** Differs from that of another period if code has taken entries away by itself in between. */
+  generation: number;
+  /** Whether the user has entered something. */
+  isUsed?: boolean;
+  /** The names that the code before it has read and saved. */
+  names: string[];
+  /** Those under which the user has saved something. */
+  saved?: string[];
+  /** The undo, redo or restore that has begun it. */
+  codeReturn?: CodeReturn;
+  /** Whether the user had entered something in the code that this has taken away. */
+  wasUsed?: boolean;
 }
 
 export interface Kept {
   periods: Period[];
-  /** Of which he does not know yet. */
-  losses: Loss[];
-  /** The names under which the app goes on saving by itself, whatever its code, as a running clock does. */
-  ongoing?: string[];
-  /** The copy of what a page has found whose code may still lose some of it. */
+  /** Of the present code, as the next period begins with them. */
+  generation: number;
+  names: string[];
+  /** What changed code has begun with, until it is known what that has taken away. */
   unjudged?: number;
-  /** What the latest pages have read as they began, by the period of their code. */
-  pages?: { path: string; at: number; names: string[] }[];
-  /** The former names of lists that have moved to new ones. */
-  moved?: Record<string, string>;
+  /** Whether the user has told to bring it back. */
+  isWanted?: boolean;
+  /** The copies of what the app may not show any more, of which the user does not know yet. */
+  lacking: number[];
 }
 
-/** What the page has to tell: what stands there, or who has changed something under a name. */
+/** What the page has to tell: what stands there, or what the user has done. */
 export interface Note {
   at: number;
   entries?: Entries;
-  isMade?: boolean;
+  /** The name under which he has saved something. */
   key?: string;
+  /** Whether that has replaced all that stood there, though he may never have seen it. */
+  isLoss?: boolean;
+  /** Whether the code must have done that. */
   isOfCode?: boolean;
-  isDeleted?: boolean;
-  isOngoing?: boolean;
-  /** The name of the list that has moved there. */
-  moved?: string | undefined;
-  /** Whether what stood there is there again: code often saves an empty list just before the one that it has loaded. */
-  isBack?: () => boolean;
-  /** The name of the copy, once it is kept. */
-  copy?: number;
 }
 
 const maxPeriods = 100;
@@ -117,30 +103,41 @@ if (canStore()) {
 
 function leaveToNextPage(): void {
   sessionStorage.removeItem(waitingName);
-  const notes = waiting.filter(({ isBack }) => !isBack?.());
   // What nobody has changed is still there when the next page begins.
-  if (notes.every(({ key }) => key === undefined)) return;
+  if (!hasChanged) return;
   try {
-    sessionStorage.setItem(waitingName, JSON.stringify(notes));
+    sessionStorage.setItem(waitingName, JSON.stringify(waiting));
   } catch {
     // There is no room for lists with photos.
   }
 }
 
+let hasChanged = false;
+/** To be called before the page changes something there. */
+export function noteChange(): void {
+  if (!hasChanged && waiting.length > 0) queueLeave();
+  hasChanged = true;
+}
+
 let isLeaveDue = false;
 
-export function note(one: Note): Note {
+export function note(one: Note): void {
   waiting.push(one);
   void changeKept(() => {});
-  // A frame that is removed while its page is busy ends without a word, and many a page is busy with the error in which
-  // its new code has ended. Each note may hold all entries, so those of one task are written together.
+  if (hasChanged) queueLeave();
+}
+
+/**
+ * A frame that is removed while its page is busy ends without a word, and many a page is busy with the error in which its
+ * new code has ended. Each note may hold all entries, so those of one task are written together.
+ */
+function queueLeave(): void {
   if (!isLeaveDue)
     queueMicrotask(() => {
       isLeaveDue = false;
       leaveToNextPage();
     });
   isLeaveDue = true;
-  return one;
 }
 
 export class Copies {
@@ -181,11 +178,8 @@ export class Copies {
       .toSorted((one, other) => other.copy - one.copy);
   }
 
-  async dropOthers({ periods, losses }: Kept): Promise<void> {
-    const known = new Set([
-      ...periods.flatMap(({ copies, made }) => [...copies, made]),
-      ...losses.map(({ copy }) => copy),
-    ]);
+  async dropOthers({ periods, unjudged, lacking }: Kept): Promise<void> {
+    const known = new Set([...periods.flatMap(({ copies }) => copies), unjudged, ...lacking]);
     let total = 0;
     for (const { copy, length } of await this.#list()) {
       if (known.has(copy)) total += length;
@@ -196,18 +190,20 @@ export class Copies {
 }
 
 /** A page that still runs former code, or can't tell, counts to the latest. */
-export function periodOf({ periods }: Kept, at: number): Period {
+export function periodOf({ periods, generation, names }: Kept, at: number): Period {
   const last = periods.at(-1);
   if (last && at <= last.at) return last;
-  const next = { at, copies: [], byCode: [], byUser: [], notMissed: [], wanted: [] };
+  const next = { at, copies: [], generation, names };
   periods.push(next);
   return next;
 }
 
-const isEmpty = ({ byCode, byUser, codeReturn, copies }: Period, next?: Period): boolean =>
+/** Each edit of an answer begins one, and in most of them nothing happens. */
+const isEmpty = ({ isUsed, codeReturn, copies, generation }: Period, next?: Period): boolean =>
   next !== undefined &&
-  byCode.length + byUser.length === 0 &&
+  !isUsed &&
   !codeReturn &&
+  generation === next.generation &&
   copies.every((copy) => copy === next.copies[0]);
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
@@ -228,24 +224,25 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
   const cache = await openCache();
   const copies = new Copies(cache);
   const former = (await (await cache.match(address))?.text()) ?? "{}";
-  const kept: Kept = { periods: [], losses: [], ...(JSON.parse(former) as Partial<Kept>) };
+  const kept: Kept = { periods: [], generation: 0, names: [], lacking: [], ...JSON.parse(former) };
+  // Apps that were opened by a former version of this script have periods without these.
+  const defaults: Pick<Period, "generation" | "names"> = { generation: 0, names: [] };
+  kept.periods = kept.periods.map((period) => Object.assign({ ...defaults }, period));
   const notes = [...waiting];
-  for (const one of notes) {
-    const { at, key, entries } = one;
+  for (const { at, entries, key, isLoss, isOfCode } of notes) {
+    const isNew = at > (kept.periods.at(-1)?.at ?? 0);
     const period = periodOf(kept, at);
-    if (entries) one.copy = await copies.add(period, entries);
-    if (one.isMade) period.made ??= one.copy;
-    else kept.unjudged ??= one.copy;
-    if (key === undefined || one.isBack?.()) continue;
-    if (one.moved) kept.moved = { ...kept.moved, [key]: one.moved };
-    const names = [one.isOfCode ? period.byCode : period.byUser];
-    if (one.isOngoing) names.push((kept.ongoing ??= []));
-    // What code deletes is deleted, until an undo.
-    if (one.isDeleted) names.push(period.notMissed);
-    for (const list of names) if (!list.includes(key)) list.push(key);
+    const copy = entries && (await copies.add(period, entries));
+    if (isNew) kept.unjudged ??= copy;
+    if (key === undefined) continue;
+    period.isUsed = true;
+    period.saved ??= [];
+    if (period.saved.includes(key)) continue;
+    period.saved.push(key);
+    if (isLoss) kept.lacking.push(copy!);
+    if (isOfCode) kept.generation = Date.now();
   }
   await change(kept, copies);
-  // Each edit of an answer begins one, and in most of them nothing happens.
   kept.periods = kept.periods
     .filter((period, n) => !isEmpty(period, kept.periods[n + 1]))
     .slice(-maxPeriods);

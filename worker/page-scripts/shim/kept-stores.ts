@@ -1,6 +1,6 @@
 import { fitStores } from "./databases.ts";
 import { maxLength, openBucket } from "./kept-entries.ts";
-import { listTexts } from "./list-loss.ts";
+import { describe as describeEntries, findMissing } from "./stored-form.ts";
 
 const { open, deleteDatabase } = IDBFactory.prototype;
 const { transaction, deleteObjectStore } = IDBDatabase.prototype;
@@ -77,7 +77,7 @@ async function describe(store: string, { keys, values }: Content) {
   const text = toText(values);
   const all = new Blob([text, toText(keys), ...files]);
   // Nobody can read a photo.
-  const example = listTexts(text, "").slice(0, 150) || (files.length > 0 && store);
+  const example = describeEntries(text, []) || (files.length > 0 && store);
   if (!example) return undefined;
   if (all.size > maxLength)
     throw new RangeError(`The app has too much in "${store}" of IndexedDB to keep a copy of it.`);
@@ -92,7 +92,8 @@ async function saveCopy(copy: number, database: string, store: string, content: 
   await withCopies(async (copies) => {
     const others = await listKeys(copies);
     const former = others.find((other) => other[1] === database && other[2] === store);
-    if (former?.[4] === digest) return;
+    // It is found by the time of the code that has last taken something from there.
+    if (former?.[4] === digest) await settled(deleteKeys.call(copies, former));
     const key: CopyKey = [copy, database, store, length, digest, example];
     await settled(put.call(copies, content, key));
     let total = length;
@@ -388,16 +389,48 @@ function putContent(found: IDBDatabase, store: string, { keys, values }: Content
   return isPut;
 }
 
-/** Returns whether some came back. What stood there until now is kept in their place. */
-export async function bringStoresBack(copy: number): Promise<boolean> {
-  const kept = await withCopies(async (copies) => {
-    const keys = (await listKeys(copies)).filter((key) => key[0] === copy);
-    const contents = await Promise.all(keys.map((key) => settled<Content>(copies.get(key))));
-    return keys.map(([, database, store], n) => ({ database, store, content: contents[n]! }));
-  });
+/** What stores held then, and what they hold now. */
+const readCopies = (keys: CopyKey[]) =>
+  Promise.all(
+    keys.map(async (key) => {
+      const [, database, store] = key;
+      const content = await withCopies((copies) => settled<Content>(copies.get(key)));
+      const present = await withDatabase(database, async (found) =>
+        found.objectStoreNames.contains(store) ? readStore(found, store) : undefined,
+      );
+      return { key, former: content.values, present: present?.values ?? [] };
+    }),
+  );
+
+/** The stores from which code has taken something since then, with what they held before. */
+export async function readReplacedStores(since: number) {
+  const keys = (await withCopies(listKeys)).filter(([copy]) => copy >= since);
+  // The oldest ones come last.
+  return readCopies([
+    ...new Map(keys.map((key) => [JSON.stringify(key.slice(1, 3)), key])).values(),
+  ]);
+}
+
+export async function findMissingInStores(copy: number) {
+  const keys = (await withCopies(listKeys)).filter((key) => key[0] === copy);
+  const stores = await readCopies(keys);
+  return {
+    changed: Object.fromEntries(stores.map(({ key, former }) => [key[2], former])),
+    missing: stores.flatMap(({ former, present }) => findMissing(former, present)),
+  };
+}
+
+export const bringCopyOfStoresBack = async (copy: number) =>
+  bringStoresBack((await withCopies(listKeys)).filter((key) => key[0] === copy));
+
+/** Returns the copy of what stood there until now, unless none came back. */
+export async function bringStoresBack(keys: CopyKey[]): Promise<number | undefined> {
+  const kept = await withCopies((copies) =>
+    Promise.all(keys.map((key) => settled<Content>(copies.get(key)))),
+  );
   const left = nameCopy();
   let isBack = false;
-  for (const { database, store, content } of kept) {
+  for (const [n, [, database, store]] of keys.entries()) {
     const isThere = await withDatabase(database, async (found) => {
       if (!found.objectStoreNames.contains(store)) return false;
       await saveCopy(left, database, store, await readStore(found, store));
@@ -405,12 +438,12 @@ export async function bringStoresBack(copy: number): Promise<boolean> {
     });
     if (!isThere) continue;
     // Code that an undo has brought back may still have the store of the undone one.
-    const isTaken = (draft: IDBDatabase) => putContent(draft, store, content);
+    const isTaken = (draft: IDBDatabase) => putContent(draft, store, kept[n]!);
     await fitStores(database, { store, isTaken }).catch(() => {});
-    if (await withDatabase(database, (found) => putContent(found, store, content))) isBack = true;
+    if (await withDatabase(database, (found) => putContent(found, store, kept[n]!))) isBack = true;
     else reportError(describeFailure(store));
   }
-  return isBack;
+  return isBack ? left : undefined;
 }
 
 /** Begins with what the user understands, and goes on for the model. */

@@ -1,6 +1,6 @@
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { changeKept, type Entries, periodOf, readStorage } from "./kept-entries.ts";
-import { describeGone } from "./list-loss.ts";
+import { findMissing } from "./stored-form.ts";
 import { loadAndGoOn } from "./typed-fields.ts";
 
 /** Goes with the frame, so no later page takes a look for the present app. */
@@ -36,24 +36,16 @@ function endLook(): void {
   }
   const entries = left === undefined ? present : (JSON.parse(left) as Entries);
   // This page may be replaced before the browser has kept them.
-  void keepEntered(entries, Object.values(JSON.parse(seen) as Entries)).then(forget);
+  void keepEntered(entries, JSON.parse(seen) as Entries).then(forget);
 }
 
 /** Some go on with their work there. It would be nowhere else, so they are told of it as of other entries that are gone. */
-function keepEntered(entries: Entries, before: string[]): Promise<void> {
-  const lists = Object.values(entries);
-  return changeKept(async (kept, copies) => {
+const keepEntered = (entries: Entries, before: Entries): Promise<void> =>
+  changeKept(async (kept, copies) => {
     const present = readStorage();
-    const now = Object.values(present);
-    const entered = Object.entries(entries).flatMap(([key, list]) => {
-      const example = describeGone(list, { lists, now, before });
-      return example === undefined ? [] : { key, example };
-    });
-    if (entered.length === 0) return;
-    const copy = await copies.add(periodOf(kept, 0), { ...present, ...entries });
-    kept.losses.push(...entered.map((one) => ({ copy, ...one })));
+    if (findMissing(entries, [before, present]).length === 0) return;
+    kept.lacking.push(await copies.add(periodOf(kept, 0), { ...present, ...entries }));
   });
-}
 
 function keepAs(name: string): void {
   const { [formerNames]: _, [seenName]: __, ...entries } = readStorage();

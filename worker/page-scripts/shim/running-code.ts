@@ -10,10 +10,6 @@ export const isSecondRun = () => readStack().includes("DoubleInvokeEffects");
 export const isModuleRun = () =>
   /^ +at http[^ ]+\?t=\d+:\d+:\d+$/.test(readStack().split("\n").at(-1) ?? "");
 
-/** Whether a component of React begins, or an effect of one runs. */
-export const isComponentRun = () =>
-  /\b(?:commitHookEffectListMount|mountState|mountReducer)/.test(readStack());
-
 function readStack(): string {
   const { stackTraceLimit } = Error;
   Error.stackTraceLimit = Infinity;
