@@ -127,7 +127,8 @@ export const filledFields = (): string[] =>
       return shown ? `${nameOf(field)}: ${shown}` : [];
     });
 
-const partOfPage = "input:not([type=hidden i]), textarea, select, a[href], h1, h2, h3, p";
+const partOfPage =
+  "input:not([type=hidden i]), textarea, select, [contenteditable]:not([contenteditable=false i]), a[href], h1, h2, h3, p, table, nav, [role=toolbar], [role=tablist]";
 
 /**
  * A webmail takes each recipient out of the field, and shows him before it as something that can be removed. The field
