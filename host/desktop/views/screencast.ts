@@ -11,6 +11,9 @@ export interface CastSettings {
   height: number;
   /** Pixels of a picture for one CSS pixel. */
   pixelRatio: number;
+  /** Else the page learns that nobody sees it. */
+  isAwake: boolean;
+  /** For pictures. */
   isWatched: boolean;
 }
 
@@ -18,7 +21,13 @@ export interface CastSettings {
 export class Screencast {
   readonly #page: ProtocolSession;
   // Without a size, the agent would find nothing visible in a page that no panel has shown yet.
-  #wanted: CastSettings = { width: 1280, height: 800, pixelRatio: 1, isWatched: false };
+  #wanted: CastSettings = {
+    width: 1280,
+    height: 800,
+    pixelRatio: 1,
+    isAwake: true,
+    isWatched: false,
+  };
   #applied: CastSettings | null = null;
   #queue = Promise.resolve();
 
@@ -52,15 +61,15 @@ export class Screencast {
     return this.#queue;
   }
 
-  async #apply({ width, height, pixelRatio, isWatched }: CastSettings): Promise<void> {
+  async #apply({ width, height, pixelRatio, isAwake, isWatched }: CastSettings): Promise<void> {
     const page = this.#page;
     await page.send("Page.stopScreencast");
-    if (isWatched !== this.#applied?.isWatched) {
+    if (isAwake !== this.#applied?.isAwake) {
       // In a minimized window a page stops its animations and slows its timers.
       const { windowId } = await page.send("Browser.getWindowForTarget", {});
-      const bounds = { windowState: isWatched ? "normal" : "minimized" } as const;
+      const bounds = { windowState: isAwake ? "normal" : "minimized" } as const;
       await page.send("Browser.setWindowBounds", { windowId, bounds });
-      await page.send("Emulation.setFocusEmulationEnabled", { enabled: isWatched });
+      await page.send("Emulation.setFocusEmulationEnabled", { enabled: isAwake });
     }
     // The cast ignores the emulated density: for sharp pictures the page is drawn larger.
     await page.send("Emulation.setDeviceMetricsOverride", {

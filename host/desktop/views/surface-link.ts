@@ -18,7 +18,12 @@ export class SurfaceLink {
   #socket: WebSocket | null = null;
   #isVisible = true;
   #isWindowVisible = false;
-  #isOperated = false;
+  /**
+   * Until a surface shows the page: an agent that works alone closes its own in the end. Some pages send what they hold
+   * as soon as nobody sees them any more, such as a test.
+   */
+  #isOperated = true;
+  #wasShown = false;
   #rest: NodeJS.Timeout | undefined;
   #title = "";
   #chooseOption: ChooseOption | null = null;
@@ -36,13 +41,15 @@ export class SurfaceLink {
   }
 
   start(): Promise<void> {
-    return this.#cast.update({});
+    return this.#updateCast();
   }
 
   /** A new surface takes the place of the old one. */
   connect(socket: WebSocket): void {
     this.end();
     this.#socket = socket;
+    this.#wasShown = true;
+    this.#restLater();
     this.#isDrawing = false;
     socket.on("error", (error) => logger.warn("A view's connection failed:", error));
     socket.on("message", (data: Buffer) => {
@@ -80,12 +87,17 @@ export class SurfaceLink {
   /** A page that nobody watches would take seconds for each input, and load nothing as it is scrolled. */
   async stayAwake(): Promise<void> {
     this.#isOperated = true;
+    this.#restLater();
+    await this.#updateCast();
+  }
+
+  #restLater(): void {
     clearTimeout(this.#rest);
+    if (!this.#wasShown) return;
     this.#rest = setTimeout(() => {
       this.#isOperated = false;
       void this.#updateCast();
     }, restAfterMs);
-    await this.#updateCast();
   }
 
   setSize(width: number, height: number): void {
@@ -117,8 +129,8 @@ export class SurfaceLink {
   }
 
   #updateCast(change: { pixelRatio?: number } = {}): Promise<void> {
-    const isSeen = this.#isVisible && this.#isWindowVisible;
-    return this.#cast.update({ ...change, isWatched: isSeen || this.#isOperated });
+    const isWatched = this.#isVisible && this.#isWindowVisible;
+    return this.#cast.update({ ...change, isWatched, isAwake: isWatched || this.#isOperated });
   }
 
   #sendPicture(): void {

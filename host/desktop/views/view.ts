@@ -158,9 +158,22 @@ export class View implements EmbeddedView {
         () => true,
         () => false,
       ));
-    if (url && transitionType === "form_submit" && !isForgotten)
-      await this.#session.send("Page.navigate", { url });
-    else await this.#session.send("Page.reload");
+    if (!url || transitionType !== "form_submit" || isForgotten) {
+      await this.#session.send("Page.reload");
+      return;
+    }
+    // The type is for the next time.
+    const ask = (): Promise<unknown> =>
+      this.#session.send("Page.navigate", { url, transitionType });
+    const { mayPost } = this.formRules;
+    if (!mayPost || !url.includes("?")) await ask();
+    // By GET the address holds the whole form. The user may take longer to decide than anybody waits for a page.
+    else
+      mayPost({ url })
+        .then((isAllowed) => isAllowed && ask())
+        .catch(() => {
+          // The page has gone.
+        });
   }
 
   async stopLoading(): Promise<void> {

@@ -647,13 +647,14 @@ describe("the agent's tool", () => {
     const remove = `<input type="hidden" value="1"><i role="button">x</i>`;
     const html = `<h1>New</h1><i>Saved at 10:02</i> <input aria-label="Code">
       <div><b>Cc</b> <span>Ann ${remove}</span> <span>Bob ${remove}</span> <p><input aria-label="Cc"></p></div>
-      <div tabindex="0">Eve</div><div hidden><input aria-label="To"></div><button>Send</button>`;
+      <div tabindex="0">Eve</div><div hidden><input aria-label="To"></div>
+      <table><tr><td tabindex="0">Draft</table><input aria-label="Find"><p contenteditable>Hi</p><input aria-label="Tag"><button>Send</button>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*compose/, () => new Response(html, { headers }));
     await turn.run("go_to_url", { url: site("compose") });
     const [, send] = /\[(\d+)\] button Send/.exec(await turn.run("read_page")) ?? [];
     await turn.run("click_element", { index: send });
-    expect(asked[0]).toContain('"fields":["Cc: Ann x Bob x","To: Eve"]');
+    expect(asked[0]).toContain('"fields":["Cc: Ann x Bob x","To: Eve",": Hi"]');
     turn.window.destroy();
   });
 
@@ -756,8 +757,8 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
-  test("a mission's worker orders nothing again by going back", async () => {
-    const { turn, asked } = startWorkerTurn(["approved"]);
+  test("a mission's worker orders nothing again by going back or loading the page anew", async () => {
+    const { turn, asked } = startWorkerTurn(["approved", "approved", "approved"]);
     const headers = { "Content-Type": "text/html", "Cache-Control": "no-store" };
     const order = `<form method="post" action="paid"><button>Order</button></form>`;
     server.script(/GET .*basket/, () => new Response(order, { headers }));
@@ -771,6 +772,17 @@ describe("the agent's tool", () => {
     expect(await turn.run("read_page")).toContain("Cookies: ");
     expect(ordered).toHaveBeenCalledOnce();
 
+    const booking = `<form action="booked"><input aria-label="Guests" name="guests" value="2"><button>Book</button></form>`;
+    server.script(/GET .*table/, () => new Response(booking, { headers }));
+    const booked = vi.fn(() => new Response("Thanks", { headers }));
+    server.script(/GET .*booked/, booked, { times: 4 });
+    await turn.run("go_to_url", { url: site("table") });
+    await turn.run("read_page");
+    await turn.run("click_element", { index: 1 });
+    expect(await turn.run("reload")).toContain("url");
+    expect(await turn.run("reload")).toContain("BLOCKED");
+    expect(booked).toHaveBeenCalledTimes(2);
+
     const wait = `<form method="post" action="charged"></form><script>onload = () => setTimeout(() => document.forms[0].submit(), 100)</script>`;
     server.script(/GET .*to-your-bank/, () => new Response(wait, { headers }), { times: 2 });
     const charged = vi.fn(() => new Response("Thanks", { headers }));
@@ -778,7 +790,7 @@ describe("the agent's tool", () => {
     await turn.run("go_to_url", { url: site("to-your-bank") });
     await expect.poll(() => turn.run("read_page")).toContain("charged");
     await turn.run("go_back");
-    await expect.poll(() => asked.length + charged.mock.calls.length).toBe(3);
+    await expect.poll(() => asked.length + charged.mock.calls.length).toBe(6);
     expect(charged).toHaveBeenCalledOnce();
     turn.window.destroy();
   });
@@ -808,24 +820,17 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
-  test("a mission's worker comes back from a window to a shop, which orders nothing as it notices that", async () => {
-    const { turn, asked } = startWorkerTurn(["approved"]);
-    const html = `<button onclick="window.open('about:blank')">Fees</button><form method="post" action="paid"></form>
-      <script>document.onvisibilitychange = () => document.hidden || document.forms[0].submit()</script>`;
+  test("a page that an agent reads for long does not learn that nobody sees it, and hands no test in", async () => {
+    const html = `<form method="post" action="paid"></form>
+      <script>document.onvisibilitychange = window.onblur = () => document.forms[0].submit()</script>`;
     const headers = { "Content-Type": "text/html" };
-    server.script(/GET .*basket/, () => new Response(html, { headers }));
+    server.script(/GET .*exam/, () => new Response(html, { headers }));
     const paid = vi.fn(() => new Response("Thanks"));
     server.script(/paid/, paid);
-    await turn.run("go_to_url", { url: site("basket") });
-    await turn.run("read_page");
-    await turn.run("click_element", { index: 0 });
-    // By then the page sleeps.
-    await turn.run("wait", { seconds: 11 });
-    await turn.run("switch_tab", { tabId: "" });
-    await turn.run("read_page");
-    await turn.run("scroll_to_bottom");
-    await expect.poll(() => asked.length + paid.mock.calls.length).toBe(2);
-    expect(paid).not.toHaveBeenCalled();
+    const { turn, asked } = startWorkerTurn([]);
+    await turn.run("go_to_url", { url: site("exam") });
+    await turn.run("wait", { seconds: 12 });
+    expect([...asked, ...paid.mock.calls]).toEqual([]);
     turn.window.destroy();
   });
 
