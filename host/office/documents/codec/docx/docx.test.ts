@@ -555,6 +555,24 @@ test.each([
   }
 });
 
+test("a reference to a clause that is gone stays as the text that it shows", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const target = (name: string) =>
+    `<w:p><w:bookmarkStart w:id="90" w:name="${name}"/><w:r><w:t>${name}</w:t></w:r><w:bookmarkEnd w:id="90"/></w:p>`;
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const sign = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  const field = (name: string) =>
+    `${sign("begin")}${run(`<w:instrText>REF ${name} \\r</w:instrText>`)}${sign("separate")}${run("<w:t>2.1</w:t>")}${sign("end")}`;
+  const kept = `<w:p>${field("Rent")}</w:p>`;
+  const body = `<w:body>${target("Rent")}${target("Term")}${kept}<w:p>${field("Term")}</w:p>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", body);
+  const tree = await parseOfficeDocument(pack(parts));
+  tree.sections[0]!.children.splice(1, 1);
+  expect(partsOf(await generateOfficeDocument(tree))["word/document.xml"]).toContain(
+    `<w:body>${target("Rent")}${kept}<w:p>${run("<w:t>2.1</w:t>")}</w:p>`,
+  );
+});
+
 test("a field shows and keeps the text that Word takes from another part of the file", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const put = (path: string, before: string, markup: string) =>
