@@ -22,6 +22,23 @@ export function notePreviewOrigins(appId: number, usual: string, others: string[
   }
 }
 
+/** For the server of each app that is shown: the origin of its preview. */
+export const shownServers = new Map<string, string>();
+
+/**
+ * An app that sends its user elsewhere, as to pay or to sign in, names its own server as the place to return to. The
+ * page would lack there what it has stored in the preview, and the preview what it stores there.
+ */
+export function findPreviewedPage(document: { url: string; referrer: string }): string | null {
+  const { origin, pathname, search } = new URL(document.url);
+  const preview = shownServers.get(origin);
+  const from = URL.parse(document.referrer)?.origin;
+  // An app that insists on its usual address would go there again and again.
+  return preview === undefined || from === preview || from === origin
+    ? null
+    : preview + pathname + search;
+}
+
 /**
  * Where an app's page is, and so what it has stored in the browser, depends on the app's number. A new database, or an
  * earlier copy in its place, would give new apps the numbers of others, and with them their entries.

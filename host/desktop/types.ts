@@ -129,12 +129,17 @@ export type PageEvents = {
   "context-menu": [menu: ContextMenuRequest];
 };
 
+/** Returns the address from which a document is loaded instead, or null. */
+export type FrameRedirect = (document: { url: string; referrer: string }) => string | null;
+
 export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<PageEvents> {
   /** Loads the product page. */
   load(): Promise<void>;
   reload(options?: { ignoreCache: boolean }): void;
   openDevTools(): void;
   windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void;
+  /** Holds for the frames of previewed apps, also where these have led to another site. */
+  redirectFrames(find: FrameRedirect): void;
   popupMenu(items: MenuItem[]): void;
   /** Puts a picture of the page on the clipboard; false when the browser renders none. */
   copyPicture(): Promise<boolean>;

@@ -53,6 +53,7 @@ function createWindow(): ShellWindow {
       on: pageEvents.on.bind(pageEvents),
       load: () => loadPage(),
       windowOpenPolicy() {},
+      redirectFrames() {},
     },
   } as unknown as ShellWindow;
   opened.push({ window, sessionId: "", pageEvents, focus, close });

@@ -9,6 +9,7 @@ import { type EntityRef, primaryWindowSessionId } from "#bridge/shared/window-se
 import type { Shell, ShellWindow, WindowEndpoint } from "#host/desktop/types.ts";
 import type { LifecycleLog } from "../lifecycle-log.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { findPreviewedPage } from "../preview-origins.ts";
 import { decideChildWindowOpen } from "./child-window-policy.ts";
 import { installContextMenu } from "./context-menu.ts";
 import type { WindowProductController } from "./window-infrastructure.ts";
@@ -224,6 +225,7 @@ export class ProductWindows implements WindowProductController {
       else logger.warn("Blocked unexpected child window:", request.url);
       return allowed;
     });
+    page.redirectFrames(findPreviewedPage);
     const markNotReady = () => {
       deepLinks.markNotReady(window);
       crashNotice.markNotReady(window);

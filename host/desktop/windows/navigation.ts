@@ -1,17 +1,36 @@
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 
-/** Asks `mayOpen` about every document that a page is about to load, before anything is sent. */
+interface RequestedDocument {
+  url: string;
+  frameId: string;
+  /** Empty where the page before keeps its address to itself. */
+  referrer: string;
+}
+
+/**
+ * Asks `judge` about every document that a page is about to load, before anything is sent. It may name another
+ * address, which then also gets the form that was sent.
+ */
 export async function guardNavigation(
   session: ProtocolSession,
-  mayOpen: (document: { url: string; frameId: string }) => boolean,
+  judge: (document: RequestedDocument) => boolean | string,
 ): Promise<void> {
-  session.on("Fetch.requestPaused", ({ requestId, request, frameId }) => {
+  const send = (requestId: string, verdict: boolean | string) => {
+    if (verdict === true) return session.send("Fetch.continueRequest", { requestId });
     // The page stays as it is when its navigation is aborted.
-    const answer = mayOpen({ url: request.url, frameId })
-      ? session.send("Fetch.continueRequest", { requestId })
-      : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    // The page may have gone elsewhere meanwhile.
-    answer.catch(() => {});
+    if (verdict === false)
+      return session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    const responseHeaders = [{ name: "Location", value: verdict }];
+    return session.send("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+  };
+  session.on("Fetch.requestPaused", ({ requestId, request, frameId, resourceType }) => {
+    const { url, headers } = request;
+    // A frame that asks for no more passwords has everything pass here.
+    const isDocument = resourceType === "Document";
+    const verdict = !isDocument || judge({ url, frameId, referrer: headers.Referer ?? "" });
+    send(requestId, verdict).catch(() => {
+      // The page may have gone elsewhere meanwhile.
+    });
   });
   await session.send("Fetch.enable", {
     patterns: [{ urlPattern: "*", resourceType: "Document" }],

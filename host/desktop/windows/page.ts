@@ -9,7 +9,14 @@ import { Emitter } from "../emitter.ts";
 import type { IpcHub } from "../ipc-hub.ts";
 import { pageOrigin } from "../server/access.ts";
 import type { BridgeSockets } from "../server/bridge-sockets.ts";
-import type { MenuItem, MenuRole, PageEndpoint, PageEvents, WindowOpenRequest } from "../types.ts";
+import type {
+  FrameRedirect,
+  MenuItem,
+  MenuRole,
+  PageEndpoint,
+  PageEvents,
+  WindowOpenRequest,
+} from "../types.ts";
 import { type BridgeContext, type NoticeListener, runBridgeScript } from "./bridge-world.ts";
 import { ChildWindows } from "./child-windows.ts";
 import { endDialogLoops, endProgramLinkLoops } from "./dialog-loops.ts";
@@ -69,6 +76,7 @@ export class Page implements PageEndpoint {
   #isDestroyed = false;
   #isCrashed = false;
   #mayOpenWindow: (request: WindowOpenRequest) => boolean = () => false;
+  #redirectFrame: FrameRedirect = () => null;
 
   constructor(id: number, services: PageServices, follower: PageFollower) {
     this.id = id;
@@ -118,6 +126,10 @@ export class Page implements PageEndpoint {
 
   windowOpenPolicy(allowed: (request: WindowOpenRequest) => boolean): void {
     this.#mayOpenWindow = allowed;
+  }
+
+  redirectFrames(find: FrameRedirect): void {
+    this.#redirectFrame = find;
   }
 
   popupMenu(items: MenuItem[]): void {
@@ -177,6 +189,7 @@ export class Page implements PageEndpoint {
           endProgramLinkLoops(frame);
           return Promise.all([
             prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
+            guardNavigation(frame, (document) => this.#redirectFrame(document) ?? true),
             passwords.follow(frame, frames),
           ]);
         },

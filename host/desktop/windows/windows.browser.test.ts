@@ -15,11 +15,13 @@ let studio: TestShell;
 let shell: Shell;
 let window: ShellWindow;
 let app: Server;
+const received: string[] = [];
 
 beforeAll(async () => {
   vi.stubEnv("LC_ALL", "ka_GE.UTF-8").stubEnv("LANGUAGE", "ka:en");
   let refused = 0;
-  app = createServer(({ url }, response) => {
+  app = createServer(({ method, url }, response) => {
+    received.push(`${method} ${url}`);
     // Nobody closes the dialog here. To the page, this is what it gets after the user has refused.
     const isRefusal = url === "/refused" && refused++ === 0;
     if (isRefusal) response.statusCode = 401;
@@ -337,6 +339,26 @@ test("after a refusal, a previewed app can't cover the window with questions for
     // It must not have to wait until the user has closed a dialog for it, too.
     await waiting;
     await eventually(async () => expect(await load("/password")).toBe("opaque"));
+  });
+});
+
+test("what another site sends back to an app goes where the host says", async () => {
+  const origin = `http://localhost:${(app.address() as AddressInfo).port}`;
+  window.page.redirectFrames(({ url, referrer }) =>
+    url.endsWith("/back") ? `${origin}/kept?${referrer}` : null,
+  );
+  await studio.withPage(async (page) => {
+    await page
+      .frameLocator("iframe")
+      .locator("body")
+      .evaluate((element) => {
+        const { location } = element.ownerDocument;
+        const form = element.appendChild(element.ownerDocument.createElement("form"));
+        form.method = "post";
+        form.action = `http://127.0.0.1:${location.port}/back`;
+        form.submit();
+      });
+    await eventually(() => expect(received).toContain(`POST /kept?${origin}/`));
   });
 });
 

@@ -10,7 +10,7 @@ import {
 } from "#bridge/shared/preview-proxy.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { notePreviewOrigins } from "#host/core/preview-origins.ts";
+import { notePreviewOrigins, shownServers } from "#host/core/preview-origins.ts";
 import { pageScriptsFolder, workerFile } from "#host/core/worker-files.ts";
 import { vitePort } from "./dev-command.ts";
 import { getAppPort, getProxyFallbackPortStart, getProxyPort, proxyPortAttempts } from "./ports.ts";
@@ -58,6 +58,7 @@ export function announcePreviewProxy(run: RunningApp): void {
 async function terminate(run: RunningApp): Promise<void> {
   const { proxy } = run;
   run.proxy = undefined;
+  if (proxy) shownServers.delete(new URL(proxy.originalUrl).origin);
   await proxy?.worker.terminate();
 }
 
@@ -90,7 +91,9 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
       onStarted(url) {
         proxy.url = url;
         noteOrigins(run, url, new URL(originalUrl));
-        if (run.proxy === proxy) announcePreviewProxy(run);
+        if (run.proxy !== proxy) return;
+        shownServers.set(new URL(originalUrl).origin, new URL(url).origin);
+        announcePreviewProxy(run);
       },
       onWaiting: () => run.output.send({ type: "info", message: proxyWaitingLine }),
       onError(error) {
