@@ -310,11 +310,14 @@ test("a page that has failed loads anew with an update of which the panel has he
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").first().fill("Ada");
+  await panel.evaluate("received.splice(0)");
   await setTitle("Broken");
   await hears("morvint-page-needs-reload");
+  // By itself, since the panel of these tests never sees to it.
+  await hears("morvint-page-takes-updates");
+  expect(await page().locator("input").first().inputValue()).toBe("");
   await setTitle("Mended");
   await page().getByText("Mended").waitFor();
-  await expect.poll(() => page().locator("input").first().inputValue()).toBe("");
   await page().waitForLoadState();
 });
 
