@@ -3,7 +3,7 @@
 import { isTotalLabel } from "../total-label.ts";
 import type { CellPosition } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { hasFigure, isFormula } from "./cell-values.ts";
+import { hasFigure } from "./cell-values.ts";
 import {
   balanceBefore,
   columnsRead,
@@ -11,30 +11,27 @@ import {
   isClosingRow,
   isSame,
   nextFilled,
+  rowNamed,
 } from "./chains.ts";
 import { isTotalAt } from "./moves.ts";
-import { cellAt, formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
+import { formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 
 const isTotalRow = (grid: Grid, row: number) =>
   (grid[row] ?? []).some(
     (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
   );
 
-/** Free rows that a running balance passes over are for more entries of its list. */
-function isPassedOver(grid: Grid, row: number): boolean {
-  const passes = (step: number) => {
+/** Free rows that a balance passes over are for more entries of its list. */
+const isPassedOver = (grid: Grid, row: number): boolean =>
+  [1, -1].some((step) => {
     let at = row + step;
     while (grid[at] && formulasOfRow(grid[at]!).length === 0) at += step;
-    return (
-      formulasOfRow(grid[at] ?? []).some(({ col }) => {
-        const before = balanceBefore(grid, { row: at, col });
-        return before !== undefined && before < row !== at < row;
-      }) ||
-      (step > 0 && isClosingRow(grid, at))
-    );
-  };
-  return passes(1) || passes(-1);
-}
+    return formulasOfRow(grid[at] ?? []).some(({ col }) => {
+      const before =
+        balanceBefore(grid, { row: at, col }) ?? rowNamed(grid, { row: at, col }) ?? at;
+      return (before - row) * step < 0;
+    });
+  });
 
 /**
  * The five nearest entries of a list, up (-1) or down, to an empty row or a total. The name of a month may stand between
@@ -48,51 +45,36 @@ function entriesBeside(grid: Grid, row: number, step: number): number[] {
     const isFree = cells.every(({ text }) => text === "");
     goesOn = isFree && (goesOn || isPassedOver(grid, at));
     if (isFree ? !goesOn : isTotalRow(grid, at)) break;
-    if (cells.some(hasFigure)) entries.push(at);
+    if (cells.some(hasFigure) && !isClosingRow(grid, at)) entries.push(at);
   }
   return entries;
 }
 
-type Entries = readonly [above: number[], below: number[]];
-
-const entriesAround = (grid: Grid, row: number): Entries => [
-  entriesBeside(grid, row, -1),
-  entriesBeside(grid, row, 1),
-];
-
 /**
- * The formula that the two entries beside a new one have in a column, or all of the nearest five but one: that is an
- * exception, such as a tax that was typed. In a table, one entry is enough.
+ * The formula that most of the nearest five entries have in a column, and at least two: else it may be an exception, such
+ * as a tax that was typed. In a table, one is enough.
  */
 function commonFormula(
   grid: Grid,
   { row, col }: CellPosition,
-  [above, below]: Entries,
-  least = 2,
+  entries: number[],
+  isTable = false,
 ): SheetCell | undefined {
   const distance = (at: number) => Math.abs(at - row);
-  const nearest = [...above, ...below].toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);
-  if (!nearest.some((at) => isFormula(cellAt(grid, { row: at, col })))) return undefined;
-  const copies = new Map(
-    [...above, ...below].map((at) => [at, copyToRow(grid, { row: at, col }, row)]),
-  );
-  const pairs = [
-    above.slice(0, 2),
-    [...above.slice(0, 1), ...below.slice(0, 1)],
-    below.slice(0, 2),
-  ];
-  for (const rows of least > 1 ? [...pairs, nearest] : [nearest]) {
-    const found = rows.map((at) => copies.get(at));
-    const common = found.find((copy) => {
-      if (!copy) return false;
-      const count = found.filter((other) => other && isSame(other, copy)).length;
-      // An amount may have been calculated once, as =2*4.
-      const isSure = count > 1 || columnsRead(formulaIn(copy), row).length > 0;
-      return isSure && count >= least && found.length - count < Math.min(2, count);
-    });
-    if (common) return common;
-  }
-  return undefined;
+  const nearest = entries.toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);
+  // Between two balances, there is surely one.
+  const next = nearest.find((at) => {
+    const before = balanceBefore(grid, { row: at, col }) ?? at;
+    return (before - row) * (at - row) < 0;
+  });
+  if (next !== undefined) return copyToRow(grid, { row: next, col }, row);
+  const copies = nearest.flatMap((at) => copyToRow(grid, { row: at, col }, row) ?? []);
+  return copies.find((copy) => {
+    const count = copies.filter((other) => isSame(other, copy)).length;
+    // An amount may have been calculated once, as =2*4.
+    const isSure = count > 1 || (isTable && columnsRead(formulaIn(copy), row).length > 0);
+    return isSure && count > nearest.length / 2;
+  });
 }
 
 /** What a new row has in a column of a table; at its end, there may be other new ones below. */
@@ -101,8 +83,8 @@ export const continueColumn = (
   at: CellPosition,
   isAtEnd = false,
 ): SheetCell | undefined => {
-  const [above, below] = entriesAround(grid, at.row);
-  return commonFormula(grid, at, [above, isAtEnd ? [] : below], 1);
+  const below = isAtEnd ? [] : entriesBeside(grid, at.row, 1);
+  return commonFormula(grid, at, [...entriesBeside(grid, at.row, -1), ...below], true);
 };
 
 /**
@@ -112,7 +94,7 @@ export function formulasOfEntry(grid: Grid, typed: CellPosition): PlacedCell[] {
   const { row } = typed;
   const entry = grid[row] ?? [];
   if (entry.some(({ text }) => isTotalLabel(text))) return [];
-  const entries = entriesAround(grid, row);
+  const entries = [-1, 1].flatMap((step) => entriesBeside(grid, row, step));
   const found = entry.flatMap((cell, col) => {
     const isOpen = cell.text === "" && col !== typed.col;
     const formula = isOpen ? commonFormula(grid, { row, col }, entries) : undefined;

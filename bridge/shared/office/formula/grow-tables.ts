@@ -2,7 +2,7 @@
 import { isTotalLabel } from "../total-label.ts";
 import { type CellRange, parseCellAddress, positionsIn, rangeBetween } from "./addresses.ts";
 import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
-import { connectEntries } from "./chains.ts";
+import { connectBalances } from "./chains.ts";
 import { continueColumn } from "./column-formulas.ts";
 import { findGrownLists } from "./grow-lists.ts";
 import { moveWorkbook } from "./move-workbook.ts";
@@ -54,7 +54,7 @@ function withColumnFormulas(
 
 const connect = (workbook: Workbook, index: number, before: Grid): Workbook => {
   const sheet = workbook[index];
-  const grid = sheet && connectEntries(sheet.grid, before);
+  const grid = sheet && connectBalances(sheet.grid, before);
   return !sheet || grid === sheet.grid ? workbook : workbook.with(index, { ...sheet, grid: grid! });
 };
 

@@ -17,7 +17,7 @@ import {
   rangeBetween,
 } from "./addresses.ts";
 import { changeReferences, isFormula } from "./cell-values.ts";
-import { connectEntries, isOpeningRow, nextFilled } from "./chains.ts";
+import { connectBalances, isOpeningRow, nextFilled } from "./chains.ts";
 import { continueColumn } from "./column-formulas.ts";
 import {
   blankCell,
@@ -188,7 +188,7 @@ function withoutRows(
     deleted.length,
     ...deleted.map((cells) => cells.map(() => blankCell)),
   );
-  const left = connectEntries(rest, sheet.grid);
+  const left = connectBalances(rest, sheet.grid);
   if (left === rest) return computed;
   const grid = left.toSpliced(at, deleted.length, ...deleted);
   return computeWorkbook(computed.workbook.with(index, { ...sheet, grid }), computed);
@@ -295,6 +295,6 @@ function fillRowOfTable(workbook: Workbook, index: number, row: number): Workboo
     }),
   );
   if (cells.length === 0) return workbook;
-  const filled = connectEntries(placeCells(grid, cells), grid);
+  const filled = connectBalances(placeCells(grid, cells), grid);
   return workbook.with(index, { ...sheet, grid: filled });
 }

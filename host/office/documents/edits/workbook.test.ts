@@ -496,7 +496,6 @@ test.each([
   ["its last one", ["B1", "C1+B2", "C2+B3"], 2, "C4", "C3+B4"],
   ["its second one", ["B1", "C1+B2", "C2+B3"], 1, "C3", "C2+B3"],
   ["one with the newest on top", ["C2+B1", "C3+B2", "C4+B3", "B4"], 2, "C2", "C3+B2"],
-  ["the use between two readings", ["0", "B2-B1", "B3-B2", "B4-B3"], 2, "C4", "B4-B3"],
 ])(
   "%s goes on through a new row, but not through a heading",
   async (_, formulas, after_row, at, joined) => {

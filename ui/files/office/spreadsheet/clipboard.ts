@@ -18,8 +18,6 @@ export interface CopiedCells {
   /** What would be typed to get the values of the cells. */
   results: string[][];
   origin: CellPosition;
-  /** The cells of their sheet, before a cut. */
-  former: Grid;
   text: string;
   /** Where they were, and the workbook that copying or cutting them left. */
   leftBehind: { workbook: Workbook; sheetId: string };

@@ -34,7 +34,6 @@ import {
   shownText,
   textMark,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { balanceBefore, copyToRow } from "#bridge/shared/office/formula/chains.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   type Reference,
@@ -62,7 +61,7 @@ import {
   readsOnlyCopied,
 } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
-import { followCopied, moveCells, type TakenCells } from "./move-cells.ts";
+import { followCopied, joinBalances, moveCells, type TakenCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, readElsewhere, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
@@ -149,8 +148,7 @@ export function copy(session: Session): void {
   const text = gridToTsv(textsBy(copiedText));
   const results = textsBy(({ style }, value) => editTextOf(value, style?.numberFormat));
   const leftBehind = { workbook: session.workbook, sheetId: session.sheet.id };
-  const [origin, former] = [firstOfRange(range), session.grid];
-  lastCopied = { from: session, cells, results, origin, former, text, leftBehind };
+  lastCopied = { from: session, cells, results, origin: firstOfRange(range), text, leftBehind };
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }
@@ -165,10 +163,10 @@ export function cut(session: Session): void {
 
 /** Undefined when their sheet was deleted, or is one of another file. */
 function takenCells(session: Session, copied: CopiedCells): TakenCells | undefined {
-  const { from, leftBehind, cells, origin, former } = copied;
+  const { from, leftBehind, cells, origin } = copied;
   if (from !== session) return undefined;
   const sheet = session.workbook.find(({ id }) => id === leftBehind.sheetId);
-  return sheet && { cells, origin, former, sheet, leftBehind: leftBehind.workbook };
+  return sheet && { cells, origin, sheet, leftBehind: leftBehind.workbook };
 }
 
 /** Moves cells that were cut. Returns false for a copy. */
@@ -217,11 +215,9 @@ export async function paste(session: Session, areResults = false): Promise<void>
   // The shown text of 33.74 % is not all of it.
   const isElsewhere = copied !== null && copied.from !== session;
   if (copied && !areResults && pasteCut(session, copied)) return;
-  const taken = copied && takenCells(session, copied);
-  if (copied && taken) {
-    const { cells, origin } = followCopied(taken, session.workbook);
-    copied = { ...copied, cells, origin };
-  }
+  const left = copied && takenCells(session, copied);
+  const taken = left && followCopied(left, session.workbook);
+  if (copied && taken) copied = { ...copied, cells: taken.cells, origin: taken.origin };
   let forms: CountryForms | undefined;
   let withMinus: ReturnType<typeof minusReader> | undefined;
   const cellOf = (field: string, at: CellPosition, among: Grid): SheetCell => {
@@ -245,16 +241,6 @@ export async function paste(session: Session, areResults = false): Promise<void>
     hasResults = true;
     return result;
   };
-  /** A running balance goes on from the entry before its new place, also where a row was inserted for it. */
-  const followEntry = (placed: PlacedCell, start: CellPosition, among: Grid): PlacedCell => {
-    if (!copied || taken?.sheet !== session.sheet || start.col !== copied.origin.col) return placed;
-    const { origin, cells } = copied;
-    const source = { row: origin.row + placed.row - start.row, col: placed.col };
-    const before = balanceBefore(grid, source) ?? origin.row;
-    const isFirst = before < origin.row || before >= origin.row + cells.length;
-    const cell = isFirst ? copyToRow(among, source, placed.row, grid) : undefined;
-    return cell ? { ...placed, cell } : placed;
-  };
   const blockAt = (start: CellPosition, among: Grid): PlacedCell[] =>
     copied && (areResults || (isElsewhere && session.options.allowFormatting))
       ? copied.cells.flatMap((line, row) =>
@@ -269,11 +255,14 @@ export async function paste(session: Session, areResults = false): Promise<void>
         )
       : cellsToPaste(text, isElsewhere ? null : copied, start, (typed, at) =>
           cellOf(typed, at, among),
-        ).map((placed) => followEntry(placed, start, among));
+        );
   const read = (among: Grid) => {
     const block = blockAt(firstOfRange(range), among);
     const starts = repeatInRange(block, range);
-    return starts.length === 1 ? block : starts.flatMap((at) => blockAt(at, among));
+    const blocks = starts.length === 1 ? [block] : starts.map((at) => blockAt(at, among));
+    return blocks.flatMap((each, index) =>
+      taken ? joinBalances(each, starts[index]!, taken, among) : each,
+    );
   };
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.

@@ -7,18 +7,10 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import {
   changeReferences,
-  hasFigure,
   isFormula,
   shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import {
-  balanceBefore,
-  columnsRead,
-  firstUpTo,
-  isSame,
-  namedRow,
-  nextFilled,
-} from "#bridge/shared/office/formula/chains.ts";
+import { columnsRead, copyToRow, isInChain, isSame } from "#bridge/shared/office/formula/chains.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -49,8 +41,6 @@ import {
 export interface TakenCells {
   cells: Grid;
   origin: CellPosition;
-  /** The cells of their sheet, before a cut. */
-  former: Grid;
   sheet: SheetModel;
   /** The workbook that the copy or cut left: rows may have been inserted or deleted since. */
   leftBehind: Workbook;
@@ -101,6 +91,26 @@ const placeAt = ({ row, col }: CellPosition, cells: Grid): PlacedCell[] =>
   cells.flatMap((line, down) =>
     line.map((cell, right) => ({ row: row + down, col: col + right, cell })),
   );
+
+/** Running balances that are copied or moved with all that they add go on from the one before their new place. */
+export function joinBalances(
+  placed: PlacedCell[],
+  at: CellPosition,
+  { cells, origin, sheet }: TakenCells,
+  target: Grid,
+): PlacedCell[] {
+  if (at.col !== origin.col) return placed;
+  const source = placeCells(sheet.grid, placeAt(origin, cells));
+  const among = placeCells(target, placed);
+  const last = placed.at(-1)?.col ?? at.col;
+  return placed.map((one) => {
+    const from = { row: origin.row + one.row - at.row, col: one.col };
+    if (!isFormula(one.cell) || !isInChain(source, from)) return one;
+    const read = columnsRead(formulaIn(cellAt(source, from)), from.row);
+    const isWhole = read.every((col) => col >= at.col && col <= last);
+    return { ...one, cell: (isWhole && copyToRow(source, from, one.row, among)) || one.cell };
+  });
+}
 
 /**
  * Puts cut cells in their new place. Unlike copied ones, they go on to read the same cells, and other formulas
@@ -155,32 +165,11 @@ export function moveCells(
   const rewrite = (cell: SheetCell, follow: (reference: Reference) => Reference | undefined) =>
     changeReferences(cell, (formula) => rewriteReferences(formula, follow));
 
-  const [rows, cols] = [at.row - cut.minRow, at.col - cut.minCol];
-  /** An entry that is moved goes on from the one before its new place: the next one has left it out since the cut. */
-  const followEntry = (cell: SheetCell, { row, col }: CellPosition) => {
-    const before = balanceBefore(taken.former, { row, col });
-    const isWhole = columnsRead(formulaIn(cell), row).every((each) =>
-      isInRange(cut, { row, col: each }),
-    );
-    const isEntry = isWhole && before !== undefined && !isInRange(cut, { row: before, col });
-    return rewrite(cell, (reference) => {
-      if (isWhole && source === target && firstUpTo(row, reference) !== undefined)
-        return shiftReference(reference, rows, cols);
-      if (!isEntry || namedRow(reference) !== before) return followInCut(reference);
-      const read = shiftReference(reference, rows, cols);
-      const column = read.from.col!.at;
-      // Between them may be free rows, such as the one that was made for it. Outside of a list, it keeps its result.
-      const place = nextFilled(target.grid, row + rows, [column], Math.sign(before - row));
-      return place !== undefined && hasFigure(cellAt(target.grid, { row: place, col: column }))
-        ? { ...read, from: { ...read.from, row: { at: place, mark: "" } } }
-        : followInCut(reference);
-    });
-  };
-  const placed = placeAt(at, cells).map(({ row, col, cell }) => ({
-    row,
-    col,
-    cell: isFormula(cell) ? followEntry(cell, { row: row - rows, col: col - cols }) : cell,
+  const moved = placeAt(at, cells).map((placed) => ({
+    ...placed,
+    cell: isFormula(placed.cell) ? rewrite(placed.cell, followInCut) : placed.cell,
   }));
+  const placed = joinBalances(moved, at, followCopied(taken, workbook), target.grid);
   const filled: CellRange = {
     minRow: at.row,
     maxRow: at.row + cut.maxRow - cut.minRow,

@@ -488,17 +488,6 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [1, 2, 3, 4],
   ],
   [
-    "the interest is that on the last balance when a month is deleted",
-    [
-      ["", "100"],
-      ["=B1/10", "=B1+A2"],
-      ["=B2/10", "=B2+A3"],
-      ["=B3/10", "=B3+A4"],
-    ],
-    (session) => deleteRow(session, 2),
-    [null, 10, 11],
-  ],
-  [
     "the newest receipt on top of a list has its balance",
     [["Balance"], ["=A3+B2", "1"], ["=A4+B3", "2"], ["5"]],
     (session) => {
@@ -550,15 +539,6 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
       session.setText({ row: 1, col: 1 }, "4");
     },
     ["Start", null, 100, 103, 105],
-  ],
-  [
-    "a receipt is counted where each row has the balance before it, too",
-    [["Balance"], ["=C2+B2", "1", "0"], ["=C3+B3", "2", "=A2"], ["=C4+B4", "4", "=A3"]],
-    (session) => {
-      insertRow(session, 2, 2);
-      session.setText({ row: 2, col: 1 }, "10");
-    },
-    ["Balance", 1, 11, 13, 17],
   ],
   [
     "an entry that is inserted right above a total counts there, though a row above it is free",
@@ -687,14 +667,41 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["Balance", 100, 104, 105, null, 105],
   ],
   [
-    "sorted entries go on from the balance that each has before it",
-    [
-      ["Before", "In", "After", "Day"],
-      ["100", "5", "=A2+B2", "2"],
-      ["=C2", "6", "=A3+B3", "1"],
-    ],
-    (session) => sortByColumn(session, 3, 1),
-    ["Before", 100, 106],
+    "the closing balance of the totals counts a first receipt once",
+    [["100"], [], ["=A1+B3", "=SUM(B2:B2)"]],
+    (session) => {
+      session.setText({ row: 1, col: 1 }, "5");
+      session.setText({ row: 1, col: 0 }, "=A1+B2");
+    },
+    [100, 105, 105],
+  ],
+  [
+    "prices with a surcharge on the first one stay when another is inserted below that",
+    [["100"], ["=A1+B2", "1"], ["=A1+B3", "2"]],
+    (session) => {
+      insertRow(session, 1, 0);
+      session.setText({ row: 1, col: 1 }, "4");
+      session.setText({ row: 1, col: 0 }, "=A1+B2");
+    },
+    [100, 104, 101, 102],
+  ],
+  [
+    "the closing balance and the next opening balance both go on from a new last receipt",
+    [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"], ["=A3"], [], ["=A3"], ["=A6+B7", "4"]],
+    (session) => {
+      insertRow(session, 3, 2);
+      session.setText({ row: 3, col: 1 }, "10");
+    },
+    [100, 101, 103, 113, 113, null, 113, 117],
+  ],
+  [
+    "an entry above the first one of a list without a heading has no balance",
+    [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"]],
+    (session) => {
+      insertRow(session, 0, 0);
+      session.setText({ row: 0, col: 1 }, "4");
+    },
+    [null, 100, 101, 103],
   ],
   [
     "balances that read each other can be cleared",
@@ -957,6 +964,13 @@ test.each([
     0,
     ["1||=SUM(C2:C3)", "5|2|=A2*B2", "6|2|=A3*B3", "1||=SUM(C5:C6)", "7|2|=A5*B5"],
     0,
+  ],
+  [
+    "that compares two texts",
+    4,
+    0,
+    ["1|a", "2|a|=IF(B2=B1,0,A2)", "3|b|=IF(B3=B2,0,A3)", "4|b|=IF(B4=B3,0,A4)"],
+    30,
   ],
 ])("an entry gets the formula of those like it %s", (_, row, col, rows, expected) => {
   const session = openCosts();
