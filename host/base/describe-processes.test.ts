@@ -2,13 +2,13 @@ import { spawn } from "node:child_process";
 import { closeSync, mkdtempSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
-  askForHolders,
+  askForWriters,
   askForOpenFiles,
   askSystem,
   describeProcesses,
-  listHolders,
+  listWriters,
   listOpenFiles,
   readProcessList,
 } from "./describe-processes.ts";
@@ -40,7 +40,12 @@ test("every way to ask tells what a process has open, and what of that was repla
       { path: replaced, isDeleted: true },
     ]);
   }
-  for (const ask of [askForHolders, listHolders])
+  const reader = spawn("tail", ["--follow", kept!], { stdio: "ignore" });
+  onTestFinished(() => void reader.kill());
+  await vi.waitFor(async () =>
+    expect(await listOpenFiles([reader.pid!])).toContainEqual({ path: kept, isDeleted: false }),
+  );
+  for (const ask of [askForWriters, listWriters])
     expect(await ask([kept!, replaced!])).toEqual([{ pid: child.pid, path: kept }]);
 });
 

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { constants, lstatSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { uptime } from "node:os";
 import { pauseWhenBusy } from "./event-loop-share.ts";
 import { runProgram } from "./run-program.ts";
@@ -46,18 +46,20 @@ export interface OpenFile {
 
 /** What these processes have open. Empty on Windows, which moves and replaces no such file. */
 export async function listOpenFiles(pids: readonly number[]): Promise<OpenFile[]> {
-  if (process.platform === "linux") return pids.flatMap(readOpenFiles);
+  if (process.platform === "linux") return pids.flatMap((pid) => readOpenFiles(pid));
   return process.platform === "win32" || pids.length === 0 ? [] : askForOpenFiles(pids);
 }
 
 const deletedMark = / \(deleted\)$/;
 
-function readOpenFiles(pid: number): OpenFile[] {
+function readOpenFiles(pid: number, { onlyWritable = false } = {}): OpenFile[] {
   const folder = `/proc/${pid}/fd`;
   try {
     return readdirSync(folder).flatMap((name) => {
       try {
-        const path = readlinkSync(`${folder}/${name}`);
+        const link = `${folder}/${name}`;
+        if (onlyWritable && !(lstatSync(link).mode & constants.S_IWUSR)) return [];
+        const path = readlinkSync(link);
         return { path: path.replace(deletedMark, ""), isDeleted: deletedMark.test(path) };
       } catch {
         return [];
@@ -68,30 +70,30 @@ function readOpenFiles(pid: number): OpenFile[] {
   }
 }
 
-interface Holder {
+interface Writer {
   pid: number;
   path: string;
 }
 
-/** Which processes of the user have these files open, by their real paths. Empty on Windows, as above. */
-export async function listHolders(paths: readonly string[]): Promise<Holder[]> {
+/** Which processes of the user may write to these files, by their real paths. Empty on Windows, as above. */
+export async function listWriters(paths: readonly string[]): Promise<Writer[]> {
   if (process.platform === "win32" || paths.length === 0) return [];
-  if (process.platform !== "linux") return askForHolders(paths);
-  const holders: Holder[] = [];
+  if (process.platform !== "linux") return askForWriters(paths);
+  const writers: Writer[] = [];
   for (const pid of readdirSync("/proc").map(Number).filter(Boolean)) {
     await pauseWhenBusy();
-    for (const { path, isDeleted } of readOpenFiles(pid))
-      if (!isDeleted && paths.includes(path)) holders.push({ pid, path });
+    for (const { path, isDeleted } of readOpenFiles(pid, { onlyWritable: true }))
+      if (!isDeleted && paths.includes(path)) writers.push({ pid, path });
   }
-  return holders;
+  return writers;
 }
 
 /** As on macOS. */
-export async function askForHolders(paths: readonly string[]): Promise<Holder[]> {
-  const found = await listByLsof(["-Fpn", "--", ...paths]);
+export async function askForWriters(paths: readonly string[]): Promise<Writer[]> {
+  const found = await listByLsof(["-Fpan", "--", ...paths]);
   return found.split(/^p/m).flatMap((part) => {
     const pid = Number.parseInt(part);
-    return Array.from(part.matchAll(/^n(.+)$/gm), ([, path = ""]) => ({ pid, path }));
+    return Array.from(part.matchAll(/^a[uw]\nn(.+)$/gm), ([, path = ""]) => ({ pid, path }));
   });
 }
 

@@ -1,9 +1,12 @@
 import { spawn, type SpawnOptions } from "node:child_process";
 import { closeSync, openSync } from "node:fs";
-import { join } from "node:path";
+import { once } from "node:events";
+import { join, resolve } from "node:path";
+import { setImmediate as pause } from "node:timers/promises";
 import Sqlite from "better-sqlite3";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startProcess } from "#host/base/processes.ts";
+import { writeLog } from "./database-logs.ts";
 import { gitPutBack } from "./put-back.ts";
 import { gitCheckout } from "./refs.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
@@ -77,6 +80,23 @@ test("a database stays while another program keeps its log from being written", 
   reader.close();
   server.close();
   expect(readShop()).toContain("Dora");
+});
+
+test("no entry fails since the log is written meanwhile", async () => {
+  const shop = openShop();
+  onTestFinished(() => void shop.close());
+  await commit();
+  const script = `const shop = require("better-sqlite3")("shop.db", { timeout: 0 });
+    const end = Date.now() + 500;
+    while (Date.now() < end) shop.exec("INSERT INTO customers VALUES ('Ada')");`;
+  const options = { cwd: app.path, env: { ...process.env, NODE_PATH: resolve("node_modules") } };
+  const server = spawn(process.execPath, ["--eval", script], options);
+  const ended = once(server, "exit");
+  while (server.exitCode === null) {
+    writeLog(join(app.path, "shop.db"));
+    await pause();
+  }
+  expect(await ended).toEqual([0, null]);
 });
 
 test("a database stays while a server has it open that was not started here", async () => {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import Sqlite from "better-sqlite3";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { listHolders } from "#host/base/describe-processes.ts";
+import { listWriters } from "#host/base/describe-processes.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { listOwnProcesses } from "#host/base/processes.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
@@ -34,8 +34,8 @@ function stateOf(path: string) {
 
 /** Without those whose log is among the files, too: both go together. */
 const listDatabases = (files: readonly string[]): string[] => {
-  const databases = files.filter(isDatabase);
-  return databases.length > 0 ? databases.filter((file) => !files.includes(logOf(file))) : [];
+  const logs = new Set(files.filter((file) => file.endsWith("-wal")));
+  return files.filter((file) => isDatabase(file) && !logs.has(logOf(file)));
 };
 
 /** The databases of a project that git tracks, and with `withNew` those that it is about to. */
@@ -73,16 +73,16 @@ export async function writeLogs(path: string, files: readonly string[]): Promise
 /**
  * Returns the databases that a program has open which was not started here, such as a server in the user's terminal. It
  * would go on with the former one after git has replaced that, and all that is entered there would be gone when it ends.
- * The app's own server is started again.
+ * The app's own server is started again, and whoever only reads, such as a backup, loses nothing.
  */
 export async function listOpenElsewhere(path: string, files: readonly string[]): Promise<string[]> {
   const databases = files.filter((file) => isDatabase(file) && stateOf(join(path, file)));
   if (databases.length === 0) return [];
   const folder = realpathSync(path);
-  const holders = await listHolders(databases.map((file) => join(folder, file)));
-  if (holders.length === 0) return [];
+  const writers = await listWriters(databases.map((file) => join(folder, file)));
+  if (writers.length === 0) return [];
   const own = await listOwnProcesses();
-  const held = new Set(holders.flatMap((holder) => (own.has(holder.pid) ? [] : holder.path)));
+  const held = new Set(writers.flatMap((writer) => (own.has(writer.pid) ? [] : writer.path)));
   return databases.filter((file) => held.has(join(folder, file)));
 }
 
@@ -94,11 +94,11 @@ export function writeLog(path: string): boolean {
   try {
     const database = new Sqlite(path, { fileMustExist: true, timeout: 0 });
     try {
-      const [result] = database.pragma("wal_checkpoint(TRUNCATE)") as [
+      // The other ways lock out the app's server, which may fail at once with "database is locked".
+      const [result] = database.pragma("wal_checkpoint(PASSIVE)") as [
         { busy: number; log: number; checkpointed: number },
       ];
-      // Whoever reads what was written before may go on with that.
-      return !result.busy || (result.log >= 0 && result.log === result.checkpointed);
+      return !result.busy && result.log === result.checkpointed;
     } finally {
       database.close();
     }
