@@ -53,13 +53,17 @@ test("a server in a folder beside the pages is given what replaces its own", asy
 test("what migrates the database before the framework starts is given the app's own", async () => {
   const readGiven = async (dev: string) => {
     const { folder } = host.addApp({
-      "package.json": JSON.stringify({ scripts: { dev }, dependencies: { next: "16" } }),
+      "package.json": JSON.stringify({
+        scripts: { dev, prepare: "prisma db push" },
+        dependencies: { next: "16" },
+      }),
       ".env": "URL=customers\n",
       ".env.local": "URL=trial\n",
     });
     return (await readServerVariables(folder)).given;
   };
   expect(await readGiven("prisma db push && next dev")).toEqual({ URL: "trial" });
+  expect(await readGiven("npm run prepare && next dev")).toEqual({ URL: "trial" });
   expect(await readGiven("prisma generate && next dev")).toEqual({});
 });
 

@@ -178,8 +178,13 @@ export const readServerVariables = async (appPath: string): Promise<ServerVariab
  */
 const ofFramework = /^(?:VITE_.*|NODE_ENV)$/;
 
-const readScripts = async (appPath: string): Promise<Record<string, unknown>> =>
-  Object((await readManifest(appPath, "").catch(() => null))?.scripts);
+/** A command, with the scripts of the project that it names. */
+async function readCommands(appPath: string, command: string): Promise<string> {
+  const manifest = await readManifest(appPath, "").catch(() => null);
+  const scripts = new Map(Object.entries(Object(manifest?.scripts)));
+  const named = command.split(/[\s;&|"']+/).map((word) => scripts.get(word));
+  return [command, ...named].join(" ");
+}
 
 /** As in `prisma db push && next dev`. Such tools read `.env` alone. */
 const changesDatabase = /migrat|seed|\bpush\b/;
@@ -192,8 +197,8 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
   const isPart = await runsPart(appPath);
   // Beside the framework, a server in a folder of its own may run, with the `.env` there.
   if (!isPart && (await readsEnvLocal(appPath))) {
-    const { predev, dev } = await readScripts(appPath);
-    const isMigrated = changesDatabase.test([predev, dev].join(" "));
+    const started = await readCommands(appPath, await readCommands(appPath, "predev dev"));
+    const isMigrated = changesDatabase.test(started);
     return readReplacements(appPath, (name) => isMigrated || name !== ".env", "development");
   }
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
@@ -212,9 +217,7 @@ export async function readCommandVariables(
   appPath: string,
   command: string,
 ): Promise<NodeJS.Dict<string>> {
-  const scripts = new Map(Object.entries(await readScripts(appPath)));
-  const run = command.split(/[\s;&|"']+/).map((word) => scripts.get(word));
-  return readReplacements(appPath, () => true, [command, ...run].join(" "));
+  return readReplacements(appPath, () => true, await readCommands(appPath, command));
 }
 
 /** Tests may empty their database, and read its address from `.env.test`. A migration may have the name "add_test_results". */
