@@ -50,8 +50,14 @@ export const writtenNumbers: Extension = {
 
 /** Who writes a 1 before each item wants them counted. */
 function countOnes({ children }: List): void {
-  if (children.length > 1 && children.every((item) => numberOfItem(item) === 1))
-    for (const [at, item] of children.entries()) dataOf(item)!.hProperties.value = at + 1;
+  if (children.every((item) => numberOfItem(item) === 1)) countOn(children);
+}
+
+/** Gives the items of an ordered list the numbers that follow the first one, whatever is written there. */
+export function countOn([first, ...others]: readonly Item[]): void {
+  const start = first && numberOfItem(first);
+  if (start === undefined) return;
+  for (const [at, item] of others.entries()) dataOf(item)!.hProperties.value = start + at + 1;
 }
 
 /** The list, or the dates of it as text, with what is left between them. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { numberOfItem } from "#bridge/shared/markdown-numbers.ts";
+import { countOn, numberOfItem } from "#bridge/shared/markdown-numbers.ts";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import { ruleParagraph, singleLine } from "../model/docx-elements.ts";
@@ -25,7 +25,19 @@ export const markdownToDocxBlocks = (
   markdown: string,
   scheme: OfficeColorScheme,
   withoutSyntax?: string[],
-) => nodesToBlocks(parseMarkdown(markdown, withoutSyntax), scheme);
+  isCounted = false,
+) => {
+  const nodes = parseMarkdown(markdown, withoutSyntax);
+  if (isCounted) countLists(nodes);
+  return nodesToBlocks(nodes, scheme);
+};
+
+function countLists(nodes: readonly MarkdownNode[]): void {
+  for (const node of nodes) {
+    if (node.type === "list" && node.ordered) countOn(node.children);
+    if ("children" in node) countLists(node.children);
+  }
+}
 
 function nodesToBlocks(nodes: MarkdownNode[], scheme: OfficeColorScheme): DocumentBlock[] {
   return nodes.flatMap((node, at) => [

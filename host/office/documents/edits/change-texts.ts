@@ -21,7 +21,7 @@ import {
   writeParagraph,
 } from "./change-paragraphs.ts";
 import { saysNothingNew } from "./emphasis.ts";
-import { type Models, WrittenItems } from "./item-places.ts";
+import { type Models, withDepth, WrittenItems } from "./item-places.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { sideNote } from "../model/side-notes.ts";
 import type { ChangedParagraph, ChangeParagraphs } from "./replace-text.ts";
@@ -88,7 +88,7 @@ function changeBlocks(
         return [{ paragraph: items.add(each, { ...created, sourceId, hasObjects }) }];
       }
       taken.add(each.from);
-      const paragraph = items.add(each, items.withDepth(each, writeParagraph(old.paragraph, each)));
+      const paragraph = items.add(each, withDepth(each, writeParagraph(old.paragraph, each)));
       return [paragraph === old.paragraph ? old : { paragraph }];
     });
     changed.push(...(written ?? neighbours));

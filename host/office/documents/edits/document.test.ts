@@ -295,6 +295,25 @@ test("a clause that is written anew with fewer points stays the same clause", as
   expect(changed.sourceId).toBe(clauseOf(tree).paragraph.sourceId);
 });
 
+test.each([
+  ["  2. Hot", "  2. Hot\n  2. Fresh\n    1. from ovens"],
+  ["  2. Hot\n2. Price", "2. Hot\n2. Price"],
+  ["2. Price\n  1. It is paid at noon", "2. It is paid at noon"],
+  ["2. Price\n\nNet.\n\n  1. Monthly", "2. Price\n\n3. Tax\n\nNet.\n\n  1. Monthly"],
+])("items stand as deep as they are written, whatever their numbers: %j, %j", async (find, to) => {
+  const points = find.includes("noon") ? ["1 It is paid at noon"] : ["Net.", "1 Monthly"];
+  const file = await fileOf("0 Supply", "1 Daily", "1 Hot", "0 Price", ...points, "0 End");
+  const linesOf = (text: string) =>
+    text
+      .replaceAll(/ <!--.*?-->/g, "")
+      .replaceAll(/\d+(?=\. )/g, "1")
+      .split(/\n+/);
+  const before = officeTreeToText(await parseOfficeDocument(file)).replaceAll(/ <!--.*?-->/g, "");
+  expect(before).toContain(find);
+  const { text } = await change(file, { find, replace: to });
+  expect(linesOf(text)).toEqual(linesOf(before.replace(find, to)));
+});
+
 test("the points of a new clause are counted below its heading", async () => {
   const file = await fileOf("# Price", "1 Monthly", "1 In euros", "# End", "1 By mail");
   const quote = "  2. In euros <!-- number: 1.2 -->";

@@ -21,7 +21,18 @@ interface Item {
   numbering: Numbering;
 }
 
-/** The items of a new text. Each stands as deep beside the one before it as the model has written them. */
+/** An old item stands as much deeper as it is written deeper than in the quote. */
+export function withDepth(
+  { deeper = 0, isOtherList }: ChangedParagraph,
+  paragraph: Paragraph,
+): Paragraph {
+  const { numbering } = paragraph;
+  if (!numbering || !deeper || isOtherList) return paragraph;
+  const level = Math.max(0, (numbering.level ?? 0) + deeper);
+  return { ...paragraph, numbering: { ...numbering, level } };
+}
+
+/** The items of a new text. Each new one stands as deep beside the one before it as the model has written them. */
 export class WrittenItems {
   /** No list goes on below a heading. */
   isBelowHeading = false;
@@ -31,45 +42,21 @@ export class WrittenItems {
 
   readonly #paragraphs: readonly Paragraph[];
   readonly #changes: readonly ChangedParagraph[];
-  /** The model has quoted all items as deep as they stand, and so has written the new ones. */
-  readonly #isExact: boolean;
 
   constructor(paragraphs: readonly Paragraph[], changes: readonly ChangedParagraph[]) {
     this.#paragraphs = paragraphs;
     this.#changes = changes;
     this.#readAhead(changes);
-    const quoted = changes.find(({ quotedDepths }) => quotedDepths);
-    const first = quoted && this.#quotedItem(quoted);
-    this.#isExact = first !== undefined;
-    if (first) this.#note(first);
-  }
-
-  #quotedItem({ quotedFrom, quotedDepths = [], numbering }: ChangedParagraph): Item | undefined {
-    const items = this.#paragraphs
-      .slice(quotedFrom)
-      .filter((each) => each.text ?? each.children?.length)
-      .slice(0, quotedDepths.length)
-      .map((each) => each.numbering);
-    const [first] = items;
-    const [depth] = quotedDepths;
-    if (!first || !numbering || depth === undefined) return undefined;
-    const offset = (first.level ?? 0) - depth;
-    const isSame = items.every((item, at) => {
-      const quoted = quotedDepths[at];
-      return item
-        ? quoted !== undefined && (item.level ?? 0) === quoted + offset
-        : quoted === undefined;
-    });
-    return isSame ? { written: { ...numbering, level: depth }, numbering: first } : undefined;
   }
 
   /** New items may stand before the quoted one, also as the first ones below a heading. */
   #readAhead(changes: readonly ChangedParagraph[]): void {
-    for (const { from, isNew, heading, numbering: written } of changes) {
-      const old = isNew ? undefined : this.#paragraphs[from];
-      if (heading ?? old?.heading) return;
-      if (written && old?.numbering) {
-        this.#note({ written, numbering: old.numbering });
+    for (const change of changes) {
+      const old = change.isNew ? undefined : this.#paragraphs[change.from];
+      if (change.heading ?? old?.heading) return;
+      const { numbering } = old ? withDepth(change, old) : {};
+      if (change.numbering && numbering) {
+        this.#note({ written: change.numbering, numbering });
         return;
       }
     }
@@ -94,25 +81,6 @@ export class WrittenItems {
       this.#note({ written: change.numbering, numbering });
     }
     return paragraph;
-  }
-
-  /** An old item as deep as it is written now: its words may stand in another point of a clause that is written anew. */
-  withDepth(
-    { numbering: written, isOtherList }: ChangedParagraph,
-    paragraph: Paragraph,
-  ): Paragraph {
-    const { numbering } = paragraph;
-    const isKnown =
-      this.#isExact ||
-      this.#changes.some(
-        ({ from, quotedDepth }) => quotedDepth === (this.#paragraphs[from]?.numbering?.level ?? 0),
-      );
-    const isInList = numbering && numbering.reference === this.#last?.numbering.reference;
-    if (!written || !isKnown || !isInList || isOtherList) return paragraph;
-    const { level = 0 } = this.placeOf(written);
-    return level === (numbering.level ?? 0)
-      ? paragraph
-      : { ...paragraph, numbering: { ...numbering, level } };
   }
 
   /** Without a level for the first item, and without a list for one that begins another. */
@@ -171,14 +139,15 @@ export function listOf(
   items: WrittenItems,
 ): Numbering {
   const { level, list } = items.placeOf(written);
+  const beside = items.isBelowHeading ? undefined : near.numbering;
   if (list) return { ...list, level };
   if (items.isBelowHeading && written.isOrdered && written.start === 1)
     return findPoints(models()) ?? { ...written, level: 0 };
-  if (level === undefined && near.numbering && near.numbering.isOrdered === written.isOrdered)
-    return { ...near.numbering, level: levelBelow(near.numbering, written) };
+  if (level === undefined && beside?.isOrdered === written.isOrdered && beside)
+    return { ...beside, level: levelBelow(beside, written) };
   const before = clauseBefore(near, written, models)?.numbering;
   if (before) return before;
-  const own = level ?? (near.numbering ? levelBelow(near.numbering, written) : 0);
+  const own = level ?? (beside ? levelBelow(beside, written) : 0);
   if (written.isOrdered) return { ...written, level: own };
   const bullet = nearestFirst(models(), near).find(
     ({ numbering }) => numbering && !numbering.isOrdered,

@@ -7,7 +7,7 @@ import {
   isEmphasised,
   isOrderedList,
   type Quote,
-  readLines,
+  readQuote,
   readReplacement,
   readWords,
   type Surroundings,
@@ -92,7 +92,7 @@ interface Attempt {
 
 function listAttempts(find: string, replace: string): Attempt[] {
   const words = textOf(readWords(find));
-  const lines = readLines(find);
+  const lines = readQuote(find);
   const text = lines.map(({ runs }) => textOf(runs)).join("\n");
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
@@ -139,10 +139,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
     lineMark: "sign" as const,
     isOrdered: isOrderedList(lines),
     depth: lines[0]?.numbering && depthOf(find),
-    depths: find
-      .split("\n")
-      .filter((line) => line.trim())
-      .map((line) => (/^ *(?:[-*+]|\d+[.)])\s/.test(line) ? depthOf(line) : undefined)),
+    source: find,
   };
   // "- Delivery" is rather that item than the end of "Offer - Delivery".
   const isItem = /^\s*[-*+]\s/.test(find);

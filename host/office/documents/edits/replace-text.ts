@@ -13,8 +13,8 @@ import {
 export interface ChangedParagraph extends LineLook {
   text: string;
   from: number;
-  /** The first paragraph of the quoted text, of which `quotedDepths` speaks. */
-  quotedFrom?: number;
+  /** So much deeper it is written than in the quote. */
+  deeper?: number;
   /** The paragraph stands beside the old one, which may still come. */
   isNew?: boolean;
   /** The same text, with what a change has said of its words. */
@@ -131,7 +131,7 @@ export function replaceInParagraphs(
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
 
-type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "quotedFrom">;
+type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "deeper">;
 
 /**
  * Finds for each new line the old paragraph that it changes. Empty ones between those stay: Markdown does
@@ -146,13 +146,15 @@ function placeLines(
   // What stands before the quote in its first paragraph, and behind it in its last one, stays there.
   const [start, end] = [Number(isInLine), Number(goesOn && old.length > 1 && lines.length > 1)];
   const texts = lines.map(({ runs }) => textOf(runs));
-  const quotedDepths = lines[0]?.quotedDepths?.values();
-  const depths = old.map((text) => (text ? quotedDepths?.next().value : undefined));
+  const { quotedDepths = [] } = lines[0] ?? {};
+  const filled = [...old.keys()].filter((at) => old[at]);
+  const depthAt = (at: number) =>
+    filled.length === quotedDepths.length ? quotedDepths[filled.indexOf(at)] : undefined;
   const aligned = alignLines(
     old.slice(start, old.length - end),
     texts.slice(start, texts.length - end),
     (line, at) => {
-      const depth = depths[at + start];
+      const depth = depthAt(at + start);
       return depth !== undefined && lines[line + start]?.numbering?.level === depth;
     },
   );
@@ -162,8 +164,7 @@ function placeLines(
     ...(end ? [old.length - 1] : []),
   ];
   let last = -1;
-  return lines.flatMap((each, index): PlacedLine[] => {
-    const line = each.quotedDepths ? { ...each, quotedFrom: first } : each;
+  return lines.flatMap((line, index): PlacedLine[] => {
     const place = line.block ? undefined : places[index];
     if (place === undefined) return [{ ...line, from: first + Math.max(0, last), isNew: true }];
     const isGap = old.slice(last + 1, place).every((text) => text === "");
@@ -173,7 +174,9 @@ function placeLines(
       from: first + last + 1 + at,
     }));
     last = place;
-    return [...empty, { ...line, from: first + place }];
+    const [depth, written] = [depthAt(place), line.numbering?.level];
+    const deeper = depth === undefined || written === undefined ? undefined : written - depth;
+    return [...empty, { ...line, from: first + place, deeper }];
   });
 }
 

@@ -25,8 +25,6 @@ export interface LineLook {
   losesSign?: boolean;
   /** How deep the quote says that it stands, where items of other depths follow; -1 if it says nothing. */
   quotedDepth?: number;
-  /** In the first line of a new text: how deep each quoted item says that it stands, counted from the new text. */
-  quotedDepths?: (number | undefined)[];
   /** An empty line, such as above a signature. */
   isRoom?: boolean;
   /** A table or a rule, which has no text of its own here. */
@@ -35,6 +33,8 @@ export interface LineLook {
 
 export interface WrittenLine extends LineLook {
   runs: WrittenRun[];
+  /** In the first line of a new text: how deep each quoted paragraph is written, if it is an item. */
+  quotedDepths?: (number | undefined)[];
   /** No empty line stands above it: where the text of the file breaks lines within a paragraph, it belongs to the one above. */
   isNextLine?: boolean;
 }
@@ -56,8 +56,8 @@ function withBothSigns(markdown: string): string {
     : markdown.replace(/^(?:\s*(?:[-*+]|#+)\s+)?/, "$&**");
 }
 
-export function readLines(markdown: string, withoutSyntax?: string[]): WrittenLine[] {
-  const blocks = markdownToDocxBlocks(markdown, resolveColorScheme({}), withoutSyntax);
+function readLines(markdown: string, withoutSyntax?: string[], isCounted?: boolean): WrittenLine[] {
+  const blocks = markdownToDocxBlocks(markdown, resolveColorScheme({}), withoutSyntax, isCounted);
   return blocks.flatMap((block): WrittenLine[] => {
     if ("table" in block) return [{ runs: [], block: toPlainTable(block) }];
     if (!("paragraph" in block)) return [];
@@ -115,8 +115,8 @@ export interface Quote {
   isOrdered?: boolean;
   /** Of its first line, if that has the sign of an item. */
   depth?: number;
-  /** Of all of its lines; undefined for one that is no item. */
-  depths?: (number | undefined)[];
+  /** All of it, if it has such signs. It is read as the new text is, so that only what differs between both counts. */
+  source?: string;
   /** The text itself has such signs, as in "Cake 3 €**" above "** only on Sundays". */
   hasNotes?: boolean;
 }
@@ -144,20 +144,23 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, isOrdered, depth = -1, depths, hasNotes }: Quote,
+  { isMarked, lineMark, isOrdered, depth = -1, source, hasNotes }: Quote,
   { isInLine, hasLineAbove, hasLineBelow }: Surroundings,
 ): WrittenLine[] {
-  const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""));
+  const room = Math.min(...[markdown, source ?? markdown].map(indentOf));
+  const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""), room);
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
   const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
+  // Who adds an item often leaves the numbers of the others as they are.
+  const isList = lineMark === "sign";
   const above = hasLineAbove ? [otherText] : [];
   const below = hasLineBelow ? [otherText] : [];
   const lines: WrittenLine[] = isInLine
     ? [
-        { runs: readWords(first, hasNotes) },
-        ...readItems([otherText, ...others, ...below].join("\n"), withoutSyntax),
+        { runs: readWords(first.trimStart(), hasNotes) },
+        ...readItems([otherText, ...others, ...below].join("\n"), withoutSyntax, isList),
       ]
     : readItems(
         others.length > 0
@@ -166,6 +169,7 @@ export function readReplacement(
             ? content
             : withBothSigns(content),
         withoutSyntax,
+        isList,
       );
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
   const items = others.flatMap((line) => [...line.matchAll(/^( *)([-*+]|\d+[.)])\s/g)]);
@@ -174,8 +178,10 @@ export function readReplacement(
     new Set(items.map((item) => item[1])).size > 1 ||
     (lineMark === "sign" && /^ +(?!1\D)\d/.test(items[0]?.[0] ?? ""));
   const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
-  const room = depthOf(markdown) - depthOf(content);
-  const countFromText = (each: number | undefined) => (each === undefined ? each : each - room);
+  const quoted = source ? readItems(withoutIndent(source, room), [], isList) : [];
+  const quotedDepths = quoted
+    .filter(({ isNextLine }) => !isNextLine)
+    .map(({ numbering }) => numbering && (numbering.level ?? 0));
   const headingAt = lines.findIndex(({ heading }) => heading);
   const said = lines.map((line, index) => ({
     ...(isMarked ? withAllSaid(line) : line),
@@ -184,7 +190,7 @@ export function readReplacement(
     ...(lineMark === "sign" && !line.numbering && !line.heading && { losesSign: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
     ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
-    ...(index === 0 && others.length > 0 && { quotedDepths: depths?.map(countFromText) }),
+    ...(index === 0 && { quotedDepths }),
   }));
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
@@ -203,27 +209,40 @@ export const depthOf = (line: string): number =>
 /** In the place of a text that stands beside the new one. */
 const otherText = "\u2063";
 
-/** The first item may be an inner one, as in the file, and an outer one may follow: that list has begun before. */
-function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
-  const items = [...markdown.matchAll(/^( *)([-*+]|\d+[.)]) /gm)];
-  const [start, room = ""] = [items[0]?.index ?? 0, items[0]?.[1]];
-  const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
-    const indent = "  ".repeat(depth);
-    const next = items.find((item) => item[1] === indent)?.[2] ?? "1.";
-    // The one before "3." is "2.".
-    const sign = next.replace(/\d+/, (number) => String(Math.max(1, Number(number) - 1)));
-    return `\n${indent}${sign} ${otherText}\n\n`;
+/** A list may begin with an inner item, as in the file: its outer ones stand before, or are headings. */
+function readItems(markdown: string, withoutSyntax: string[], isCounted?: boolean): WrittenLine[] {
+  const lines = markdown.split("\n");
+  const items = lines.map((line) => /^( *)([-*+]|\d+[.)]) /.exec(line));
+  let isInList = false;
+  const whole = lines.flatMap((line, at) => {
+    const [, room = ""] = items[at] ?? [];
+    const isFirst = items[at] && !isInList;
+    if (line.trim()) isInList = Boolean(items[at]) || (isInList && line.startsWith(" "));
+    if (!isFirst) return line;
+    const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
+      const indent = "  ".repeat(depth);
+      const next = items.slice(at).find((item) => item?.[1] === indent)?.[2] ?? "1.";
+      // The one before "3." is "2.".
+      const sign = next.replace(/\d+/, (number) => String(Math.max(1, Number(number) - 1)));
+      return ["", `${indent}${sign} ${otherText}`, ""];
+    });
+    return [...outer.flat(), line];
   });
-  const whole = markdown.slice(0, start) + outer.join("") + markdown.slice(start);
-  return readLines(whole, withoutSyntax).filter(({ runs }) => textOf(runs) !== otherText);
+  return readLines(whole.join("\n"), withoutSyntax, isCounted).filter(
+    ({ runs }) => textOf(runs) !== otherText,
+  );
 }
 
-/** Of an item that was quoted with the room before it, as all of its lines have it. */
-function withoutIndent(markdown: string): string {
-  const lines = markdown.split("\n");
-  const rooms = lines.filter((line) => line.trim()).map((line) => line.search(/\S/));
-  return lines.map((line) => line.slice(Math.min(...rooms))).join("\n");
-}
+/** A text of which Markdown has the signs, as a model quotes it. */
+export const readQuote = (markdown: string): WrittenLine[] =>
+  readItems(withoutIndent(markdown, indentOf(markdown)), [], true);
+
+/** The room that all lines have before them. */
+const indentOf = (markdown: string): number =>
+  Math.min(...(markdown.match(/^ *(?=\S)/gm) ?? [""]).map(({ length }) => length));
+
+const withoutIndent = (markdown: string, room: number): string =>
+  markdown.replaceAll(/^ +/gm, (blanks) => blanks.slice(room));
 
 /** A word without a sign has lost the one that it had. The words of a heading never had any. */
 const withAllSaid = (line: WrittenLine): WrittenLine => ({
