@@ -56,6 +56,17 @@ const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [ro
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
+/**
+ * Whether a link does something, such as to delete a comment: its site asks before, or adds a token by which no other
+ * site can lead there. Some have the token of the session in each address.
+ */
+const isGuarded = (link: HTMLAnchorElement): boolean =>
+  link.matches("[onclick*='confirm' i], [data-confirm]") ||
+  Array.from(new URLSearchParams(link.search)).some(
+    ([name, value]) =>
+      /(nonce|token|csrf|sesskey|auth)$/i.test(name) && !location.search.includes(value),
+  );
+
 const sendsForm = "button:not([type=button i], [type=reset i]), [type=submit i], [type=image i]";
 
 /** By such a form the page only asks for another one. One that leads to no other waits for a script. */
@@ -322,8 +333,8 @@ const actions: PageActions = {
       return { fillsIn: element.matches(changedByClick) ? "choice" : "focus" };
     }
     if (index !== null && element?.matches(plainLink)) {
-      const { href } = element as HTMLAnchorElement;
-      if (/^https?:/.test(href)) return { opens: href };
+      const link = element as HTMLAnchorElement;
+      if (/^https?:/.test(link.href) && !isGuarded(link)) return { opens: link.href };
     }
     return {
       page: location.href,

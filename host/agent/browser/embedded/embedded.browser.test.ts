@@ -658,6 +658,26 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's worker follows a link that its site guards only with an approval", async () => {
+    const { turn } = startWorkerTurn([]);
+    const links = [
+      `<a href="done?c=7&action=trash&_wpnonce=3f2a">Trash</a>`,
+      `<a href="done?id=7" onclick="return confirm('Delete Ann?')">Delete</a>`,
+      `<a href="done?token=of-session">Orders</a>`,
+    ];
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*admin/, () => new Response(links.join(" "), { headers }));
+    const done = vi.fn(() => new Response("Done"));
+    server.script(/GET .*done/, done);
+    await turn.run("go_to_url", { url: site("admin?token=of-session") });
+    await turn.run("read_page");
+    for (const index of [0, 1])
+      expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    expect(done).not.toHaveBeenCalled();
+    expect(await turn.run("click_element", { index: 2 })).toContain("done?token=of-session");
+    turn.window.destroy();
+  });
+
   test("a mission's worker searches by one field, and does nothing else by a form unasked", async () => {
     const { turn } = startWorkerTurn([]);
     const list = '<input type="search" name="q" value="tea"><button>Search</button>';
