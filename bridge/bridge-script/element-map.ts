@@ -13,6 +13,7 @@ const longestSurroundings = 60;
 /** What holds more text, and more buttons and links, is no row but a section of the page. */
 const longestRow = 200;
 const mostInRow = 10;
+const longestAround = 400;
 
 type Root = Document | ShadowRoot;
 
@@ -116,16 +117,38 @@ function reachesView({ element, box }: { element: Element; box: DOMRect }): bool
 }
 
 /** What the page's forms hold, such as a letter with its address, and whether it goes to everybody. */
-export const filledFields = (): string[] =>
-  reachableRoots()
-    .flatMap((root) => [
-      ...root.querySelectorAll<HTMLElement>("input, textarea, select, [contenteditable]"),
-    ])
-    .flatMap((field) => {
-      const value = field.matches("input:checked") ? "(checked)" : valueOf(field);
+export function filledFields(): string[] {
+  const findAll = (selector: string) =>
+    reachableRoots().flatMap((root) => [...root.querySelectorAll<HTMLElement>(selector)]);
+  // Boxes in a table often have no name, so that only the row tells what is ticked.
+  const choices = labelAll(
+    findAll("input:is([type=checkbox i], [type=radio i]), [aria-checked]").filter((choice) =>
+      choice.checkVisibility(),
+    ),
+  );
+  return findAll("input, textarea, select, [contenteditable], [aria-checked=true]").flatMap(
+    (field) => {
+      if (field.matches("input:checked, [aria-checked=true]")) return choices.get(field) ?? [];
+      const value = valueOf(field);
       const shown = value ? field.checkVisibility() && value : entriesBefore(field);
       return shown ? `${nameOf(field)}: ${shown}` : [];
-    });
+    },
+  );
+}
+
+/** The largest part of the page around an element that is short, and how the next larger one begins. */
+export function textAround(element: HTMLElement | null): string {
+  let text = "";
+  let part: Element | null = element ?? document.body;
+  while (part && part.localName !== "html") {
+    const larger = "innerText" in part ? String(part.innerText).replaceAll(/\s+/g, " ").trim() : "";
+    if (larger.length > longestAround)
+      return `${larger.slice(0, longestAround)} … ${text}`.toWellFormed();
+    text = larger || text;
+    part = part.parentElement ?? (part.getRootNode() as Partial<ShadowRoot>).host ?? null;
+  }
+  return text;
+}
 
 const partOfPage =
   "input:not([type=hidden i]), textarea, select, [contenteditable]:not([contenteditable=false i]), a[href], h1, h2, h3, p, table, nav, [role=toolbar], [role=tablist]";

@@ -12,6 +12,7 @@ import {
   placeOfFrame,
   reachableRoots,
   removeBadges,
+  textAround,
 } from "./element-map.ts";
 import { findUnseenWords } from "./unseen-words.ts";
 
@@ -346,6 +347,7 @@ const actions: PageActions = {
       fields: filledFields(),
     };
   },
+  textAround: (index) => textAround(index === null ? findFocus() : requireElement(index)),
   clickField(index) {
     const element = requireElement(index);
     element.focus();

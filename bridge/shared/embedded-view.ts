@@ -122,6 +122,8 @@ export interface PageActions {
     | { opens: string }
     | { fillsIn: "focus" | "choice" }
     | null;
+  /** What the page says there, such as what an order holds and costs. */
+  textAround(index: number | null): string;
   /** Returns whether it is a text, which has only got the focus. */
   clickField(index: number): boolean;
   input(index: number, text: string): void;

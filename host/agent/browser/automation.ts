@@ -349,8 +349,12 @@ export class BrowserAutomation {
     if (press && "opens" in press) {
       step = { operation: "browser_follow_link", args: { url: press.opens } };
       await askBeforeChoosing(new URL(press.opens), call);
-    } else if (sent) await beforeSubmission?.(sent);
-    else if (press && "page" in press) await askBeforePressing(page, press, call);
+    } else if (sent) {
+      // He does not see the page, and the button may only say "Yes". A page with a dialog answers nothing.
+      const index = actsOnElement.has(name) ? Number(args.index) : null;
+      const around = "element" in sent && (await currentPage.get().act("textAround", index));
+      await beforeSubmission?.({ ...sent, ...(around && { around }) });
+    } else if (press && "page" in press) await askBeforePressing(page, press, call);
     else await askBeforeOperation({ name, args, page }, call);
     // Meanwhile the page or the user may have gone elsewhere, he may have answered the page's dialog, and a
     // window may have opened or closed. His yes is not for what is there now.

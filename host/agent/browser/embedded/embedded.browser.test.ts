@@ -599,7 +599,7 @@ describe("the agent's tool", () => {
     const send = () => turn.run("click_element", { index: 0 });
     expect(await send()).toContain("BLOCKED: Action rejected");
     expect(asked[0]).toMatch(
-      /^submit_to_website.*"element":"a Send".*"To: boss@example.com".*"List: Friends","Urgent: \(checked\)"/,
+      /^submit_to_website.*"element":"a Send".*"To: boss@example.com".*"List: Friends","Urgent \(checked\)"/,
     );
     expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
     for (const keys of ["Thanks\n", "Alt+s", "s", "Delete"])
@@ -655,6 +655,22 @@ describe("the agent's tool", () => {
     const [, send] = /\[(\d+)\] button Send/.exec(await turn.run("read_page")) ?? [];
     await turn.run("click_element", { index: send });
     expect(asked[0]).toContain('"fields":["Cc: Ann x Bob x","To: Eve",": Hi"]');
+    turn.window.destroy();
+  });
+
+  test("a mission's approval tells what is ticked, and what the page says around a button", async () => {
+    const { turn, asked } = startWorkerTurn([]);
+    const row = (name: string) => `<tr><td><input type="checkbox"><td>${name}`;
+    const html = `<h1>Your order</h1><p>${"Ten boxes of tea. ".repeat(40)}</p>
+      <div><form method="post"><table>${["Ann", "Bob", "Eve"].map(row).join("")}</table><button>Yes</button></form><p>Total: 99.00</p></div>
+      <script>document.querySelectorAll("input")[1].checked = true</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*order/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("order") });
+    await turn.run("read_page");
+    await turn.run("click_element", { index: 3 });
+    expect(asked[0]).toContain('"fields":["(checked) (in: Bob)"]');
+    expect(asked[0]).toMatch(/"around":"Your order Ten boxes of tea\..* … .*Yes Total: 99\.00"/);
     turn.window.destroy();
   });
 
