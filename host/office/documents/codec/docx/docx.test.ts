@@ -564,13 +564,18 @@ test("a reference to a clause that is gone stays as the text that it shows", asy
   const field = (name: string) =>
     `${sign("begin")}${run(`<w:instrText>REF ${name} \\r</w:instrText>`)}${sign("separate")}${run("<w:t>2.1</w:t>")}${sign("end")}`;
   const kept = `<w:p>${field("Rent")}</w:p>`;
-  const body = `<w:body>${target("Rent")}${target("Term")}${kept}<w:p>${field("Term")}</w:p>`;
+  const linked = (content: string) => `<w:hyperlink w:anchor="Term">${content}</w:hyperlink>`;
+  const lost = (content: string) => `<w:p>${content}${linked(content)}</w:p>`;
+  const body = `<w:body>${target("Rent")}${target("Term")}${kept}${lost(field("Term"))}`;
   parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", body);
+  const header = Object.keys(parts).find((path) => path.startsWith("word/header"))!;
+  parts[header] = parts[header]!.replace("</w:hdr>", `${lost(field("Term"))}$&`);
   const tree = await parseOfficeDocument(pack(parts));
   tree.sections[0]!.children.splice(1, 1);
-  expect(partsOf(await generateOfficeDocument(tree))["word/document.xml"]).toContain(
-    `<w:body>${target("Rent")}${kept}<w:p>${run("<w:t>2.1</w:t>")}</w:p>`,
-  );
+  const written = partsOf(await generateOfficeDocument(tree));
+  const text = lost(run("<w:t>2.1</w:t>"));
+  expect(written["word/document.xml"]).toContain(`<w:body>${target("Rent")}${kept}${text}`);
+  expect(written[header]).toContain(`${text}</w:hdr>`);
 });
 
 test("a field shows and keeps the text that Word takes from another part of the file", async () => {

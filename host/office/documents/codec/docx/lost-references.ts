@@ -4,6 +4,7 @@ import { innerXml, replaceInside, type Replacement } from "../xml-writer.ts";
 import { fieldsIn } from "./fields.ts";
 
 const bookmark = /<\w+:bookmarkStart\b[^>]*?\b\w+:name="([^"]+)"/g;
+const partWithText = /^(?:header|footer|footnotes|endnotes)$/;
 const reference = /^\s*(?:PAGE|NOTE)?REF\s+"?([^\s"]+)/i;
 
 export const findBookmarks = (markup: string) =>
@@ -21,15 +22,19 @@ export function keepLostReferences(
   const now = findBookmarks(archive.text(path));
   const gone = new Set([...before].filter((name) => !now.has(name)));
   if (gone.size === 0) return;
-  const root = archive.xml(path);
-  const lost = descendants(root, "p")
-    .flatMap(fieldsIn)
-    .filter(({ instruction }) => gone.has(reference.exec(instruction)?.[1]));
-  if (lost.length === 0) return;
-  const withoutField = (part: XmlElement): Replacement[] => {
-    if (part.name === "fldSimple") return [[part, innerXml(part)]];
-    return child(part, "fldChar") || child(part, "instrText") ? [[part, ""]] : [];
-  };
-  const changes = lost.flatMap(({ parts }) => parts.flatMap(withoutField));
-  archive.setContent(path, replaceInside(root, changes));
+  const beside = archive.relationships(path).filter(({ type }) => partWithText.test(type));
+  for (const part of [path, ...beside.map(({ target }) => target)]) {
+    const root = archive.xml(part);
+    const lost = ["p", "hyperlink"]
+      .flatMap((name) => descendants(root, name))
+      .flatMap(fieldsIn)
+      .filter(({ instruction }) => gone.has(reference.exec(instruction)?.[1]));
+    const changes = lost.flatMap(({ parts }) => parts.flatMap(withoutField));
+    if (changes.length > 0) archive.setContent(part, replaceInside(root, changes));
+  }
 }
+
+const withoutField = (part: XmlElement): Replacement[] => {
+  if (part.name === "fldSimple") return [[part, innerXml(part)]];
+  return child(part, "fldChar") || child(part, "instrText") ? [[part, ""]] : [];
+};
