@@ -32,6 +32,22 @@ test("the user may have his entries back after a recording has cleared them", as
   expect(await readOrders()).toBe(people);
 });
 
+test("the user may have all back that code clears to make room", async () => {
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '${people}')`);
+  await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
+  await whenKept();
+  await page.evaluate("localStorage.clear()");
+  expect(await page.evaluate("localStorage.length")).toBe(0);
+  const reloaded = page.waitForNavigation();
+  await bringBack("Ben");
+  await reloaded;
+  expect(await page.evaluate("({ ...localStorage })")).toMatchObject({
+    orders: people,
+    notes: "Call Ida",
+  });
+});
+
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
   ["loses them where the user goes within the app", "onclick = () => (read(), save([]))", "[]"],

@@ -166,8 +166,13 @@ export function keepStoredLists(): void {
     removeItem.call(this, key);
   };
   Storage.prototype.clear = function (this: Storage) {
-    if (this === localStorage) for (const key of Object.keys(localStorage)) this.removeItem(key);
-    else clear.call(this);
+    if (this === localStorage) {
+      if (isLeaving) return;
+      for (const key of Object.keys(localStorage)) keepBefore(key, null);
+      // Code may do it to make room for a photo, long after it has begun.
+      note({ at: begunAt, entries: readStorage() });
+    }
+    clear.call(this);
   };
 
   /** What the page has read in its present task. */
