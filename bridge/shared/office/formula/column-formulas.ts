@@ -62,12 +62,12 @@ function commonFormula(
 ): SheetCell | undefined {
   const distance = (at: number) => Math.abs(at - row);
   const nearest = entries.toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);
-  // Between two balances, there is surely one.
-  const next = nearest.find((at) => {
-    const before = balanceBefore(grid, { row: at, col }) ?? at;
-    return (before - row) * (at - row) < 0;
-  });
-  if (next !== undefined) return copyToRow(grid, { row: next, col }, row);
+  const before = (at: number) => balanceBefore(grid, { row: at, col }) ?? at;
+  const balances = nearest.filter((at) => before(at) !== at);
+  const next = balances.find((at) => (before(at) - row) * (at - row) < 0);
+  // An entry in a list of balances surely has one.
+  if (next !== undefined && balances.length > 1 && !isTotalRow(grid, before(next)))
+    return copyToRow(grid, { row: next, col }, row);
   const copies = nearest.flatMap((at) => copyToRow(grid, { row: at, col }, row) ?? []);
   return copies.find((copy) => {
     const count = copies.filter((other) => isSame(other, copy)).length;

@@ -695,6 +695,18 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [100, 101, 103, 113, 113, null, 113, 117],
   ],
   [
+    "a figure between a total and what is added to that is no entry",
+    [["5"], ["7"], ["=SUM(A1:A2)"], [], ["=A3+B5", "3"]],
+    (session) => session.setText({ row: 3, col: 1 }, "1"),
+    [5, 7, 12, null, 15],
+  ],
+  [
+    "a figure between a price and what is added to that is no entry",
+    [["12"], [], ["=A1+B3", "3"]],
+    (session) => session.setText({ row: 1, col: 1 }, "1"),
+    [12, null, 15],
+  ],
+  [
     "an entry above the first one of a list without a heading has no balance",
     [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"]],
     (session) => {
