@@ -16,21 +16,32 @@ import {
 import { isTotalAt } from "./moves.ts";
 import { formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 
+/** Whether a row adds up several rows of one of its columns, from above another row on. */
+const addsUp = (grid: Grid, row: number, from = row): boolean =>
+  formulasOfRow(grid[row] ?? []).some(({ col, references }) =>
+    references.some(
+      ({ sheet, range: { minRow, maxRow, minCol } }) =>
+        sheet === null && minCol === col && minRow < maxRow && minRow < from && maxRow < row,
+    ),
+  );
+
 const isTotalRow = (grid: Grid, row: number) =>
+  addsUp(grid, row) ||
   (grid[row] ?? []).some(
     (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
   );
 
-/** Free rows that a balance passes over are for more entries of its list. */
+/** Free rows that a balance or a total passes over are for more entries of its list. */
 const isPassedOver = (grid: Grid, row: number): boolean =>
   [1, -1].some((step) => {
     let at = row + step;
     while (grid[at] && formulasOfRow(grid[at]!).length === 0) at += step;
-    return formulasOfRow(grid[at] ?? []).some(({ col }) => {
-      const before =
-        balanceBefore(grid, { row: at, col }) ?? rowNamed(grid, { row: at, col }) ?? at;
+    const passes = formulasOfRow(grid[at] ?? []).some(({ col }) => {
+      const own = { row: at, col };
+      const before = balanceBefore(grid, own) ?? rowNamed(grid, own) ?? at;
       return (before - row) * step < 0;
     });
+    return passes || (step > 0 && addsUp(grid, at, row));
   });
 
 /**

@@ -707,6 +707,15 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [12, null, 15],
   ],
   [
+    "a receipt right above the total has its balance, though a row above it is free",
+    [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"], [], ["", "=SUM(B2:B3)"], ["=A3"]],
+    (session) => {
+      insertRow(session, 4, 4);
+      session.setText({ row: 4, col: 1 }, "10");
+    },
+    [100, 101, 103, null, 113, null, 113],
+  ],
+  [
     "an entry above the first one of a list without a heading has no balance",
     [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"]],
     (session) => {
