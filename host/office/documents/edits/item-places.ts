@@ -143,7 +143,7 @@ export function listOf(
   if (list) return { ...list, level };
   if (items.isBelowHeading && written.isOrdered && written.start === 1)
     return findPoints(models()) ?? { ...written, level: 0 };
-  if (level === undefined && beside?.isOrdered === written.isOrdered && beside)
+  if (level === undefined && beside && beside.isOrdered === written.isOrdered)
     return { ...beside, level: levelBelow(beside, written) };
   const before = clauseBefore(near, written, models)?.numbering;
   if (before) return before;
