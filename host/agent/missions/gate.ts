@@ -42,6 +42,8 @@ export async function passMissionGate(
     input: unknown;
     /** Stands in the summary when the task names no bot. */
     defaultBot: string;
+    /** It sends nothing, whatever its input mentions, such as a file named webhook.ts. */
+    staysInProject?: boolean;
     abortSignal: AbortSignal | undefined;
   },
 ): Promise<GateAnswer> {
@@ -49,7 +51,10 @@ export async function passMissionGate(
   const { missionSlug, botName } = missionOf(options) ?? {};
   if (!missionSlug) return {};
   const projectFolder = () => folderOfApp(appId);
-  const policy = missionHitlPolicy(projectFolder(), missionSlug);
+  const policy = {
+    ...missionHitlPolicy(projectFolder(), missionSlug),
+    ...(call.staysInProject && { blockExternalCommunication: false }),
+  };
   // Not as one line: there, a script and what it quotes would all be one value.
   const input = restoreInput(call.input);
   for (const toolName of call.names) {

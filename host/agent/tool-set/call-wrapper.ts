@@ -11,7 +11,7 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
   let lastChange: Promise<unknown> = Promise.resolve();
 
   return function wrapAgentToolCall(
-    { name, effect, runsBeside }: AgentTool,
+    { name, effect, runsBeside, asksFirst, mayAsk }: AgentTool,
     execute: ToolExecutor,
     maxLength: number,
   ): ToolExecutor {
@@ -27,6 +27,7 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
         names: [name],
         input,
         defaultBot: "Mission worker",
+        staysInProject: !asksFirst && !mayAsk,
         abortSignal: callOptions.abortSignal,
       });
       if (refusal && callOptions.toolCallId)

@@ -242,9 +242,11 @@ test("a decision whose call is gone, as after a crash, stops the mission or take
   expect((await mission.becomes("DONE")).approvalsPending).toHaveLength(1);
 });
 
-test("a worker's own call is held like those of its sub-agents, and its chat asks, too", async () => {
+test("a worker's own call is held like those of its sub-agents, and its chat asks, too; a note sends nothing", async () => {
   const app = host.addApp({ "a.txt": "" });
-  model.reply({ tools: { delete_file: { file_path: "a.txt" } } }, passed, passed, passed);
+  const note = { file_path: "b.txt", content: "Test the webhook" };
+  model.reply({ tools: { write_file: note } }, { tools: { delete_file: { file_path: "a.txt" } } });
+  model.reply(passed, passed, passed);
   const mission = await launch(app.id);
   const { approvalsPending } = await mission.becomes("BLOCKED");
   expect(approvalsPending).toMatchObject([
