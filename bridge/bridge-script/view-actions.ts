@@ -58,11 +58,13 @@ const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [ro
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
 /**
- * Whether a link does something, such as to delete a comment: its site asks before, or adds a token by which no other
- * site can lead there. Some have the token of the session in each address.
+ * Whether a link does something, such as to delete a comment: its site asks before, names another method than GET,
+ * or adds a token by which no other site can lead there. Some have the token of the session in each address.
  */
 const isGuarded = (link: HTMLAnchorElement): boolean =>
-  link.matches("[onclick*='confirm' i], [data-confirm]") ||
+  Array.from(link.attributes).some(({ name, value }) =>
+    /confirm|method/i.test(name === "onclick" ? value : name),
+  ) ||
   Array.from(new URLSearchParams(link.search)).some(
     ([name, value]) =>
       /(nonce|token|csrf|sesskey|auth)$/i.test(name) && !location.search.includes(value),

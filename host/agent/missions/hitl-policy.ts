@@ -17,7 +17,7 @@ const rules = [
   {
     category: "external_communication",
     flag: "blockExternalCommunication",
-    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])(?:send|reply|publish(?!e)|(?:post|forward|create|add)_message)|^submit_to_website$/,
+    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])(?:send|reply|publish(?!e)|(?:post|forward|create|add|schedule)_(?:[a-z]+_)*(?:message|comment|tweet|post)s?(?![a-z]))|^submit_to_website$/,
     args: (text: string) => text.includes("webhook"),
   },
   {
@@ -29,7 +29,7 @@ const rules = [
   {
     category: "financial_spend",
     flag: "blockFinancialSpend",
-    name: /charge|payment|purchase|(?<![a-z])(?:pay|buy|refund)(?![a-z])|^submit_to_website$/,
+    name: /charge|payment|purchase|(?<![a-z])(?:pay|buy|refund|(?:place|submit|create)_(?:[a-z]+_)*order)(?![a-z])|^submit_to_website$/,
     args: (text: string) => text.includes("paid_api"),
   },
   {

@@ -679,6 +679,7 @@ describe("the agent's tool", () => {
     const links = [
       `<a href="done?c=7&action=trash&_wpnonce=3f2a">Trash</a>`,
       `<a href="done?id=7" onclick="return confirm('Delete Ann?')">Delete</a>`,
+      `<a href="done" data-turbo-method="delete">Remove</a>`,
       `<a href="done?token=of-session">Orders</a>`,
     ];
     const headers = { "Content-Type": "text/html" };
@@ -687,10 +688,10 @@ describe("the agent's tool", () => {
     server.script(/GET .*done/, done);
     await turn.run("go_to_url", { url: site("admin?token=of-session") });
     await turn.run("read_page");
-    for (const index of [0, 1])
+    for (const index of [0, 1, 2])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
-    expect(await turn.run("click_element", { index: 2 })).toContain("done?token=of-session");
+    expect(await turn.run("click_element", { index: 3 })).toContain("done?token=of-session");
     turn.window.destroy();
   });
 
