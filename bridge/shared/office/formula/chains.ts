@@ -61,11 +61,11 @@ export function rowNamed(grid: Grid, at: CellPosition): number | undefined {
   return others.every((row) => row === others[0]) ? others[0] : undefined;
 }
 
-/** The formula with another row in place of the one that it names. All else is shifted by so many rows. */
-const goOnFrom = (cell: SheetCell, col: number, named: number, at: number, by = 0): SheetCell =>
+/** The formula with another row in place of that of a cell which it names. All else is shifted by so many rows. */
+const goOnFrom = (cell: SheetCell, { row, col }: CellPosition, at: number, by = 0): SheetCell =>
   changeReferences(cell, (formula) =>
     rewriteReferences(formula, (reference) =>
-      rowOf(reference) === named && reference.from.col!.at === col
+      rowOf(reference) === row && reference.from.col!.at === col
         ? { ...reference, from: { ...reference.from, row: { at, mark: "" } } }
         : shiftReference(reference, by, 0),
     ),
@@ -101,6 +101,13 @@ export function isInChain(grid: Grid, at: CellPosition): boolean {
     : nextFilled(grid, at.row, [at.col], Math.sign(before - at.row)) === before;
 }
 
+/** The balance before its entry that a formula reads: that of the entry does so, and the interest on it. */
+export const balanceRead = (grid: Grid, at: CellPosition): CellPosition | undefined =>
+  namedCells(cellAt(grid, at)).find(({ row, col }) => {
+    const balance = { row: at.row, col };
+    return row !== at.row && rowNamed(grid, balance) === row && isInChain(grid, balance);
+  });
+
 /**
  * A formula as another row would have it, perhaps one of another sheet: a running balance goes on from the one before that
  * row, also beyond the name of a month. What would read a heading is no formula of that row.
@@ -111,13 +118,12 @@ export function copyToRow(
   to: number,
   target = grid,
 ): SheetCell | undefined {
-  const { row, col } = at;
   const cell = cellAt(grid, at);
   if (!isFormula(cell)) return undefined;
-  const named = isInChain(grid, at) ? rowNamed(grid, at) : undefined;
-  const before = named === undefined ? to : nextFilled(target, to, [col], Math.sign(named - row));
-  if (before === undefined) return undefined;
-  const copied = goOnFrom(cell, col, named ?? row, before, to - row);
+  const from = balanceRead(grid, at);
+  const before = from && nextFilled(target, to, [from.col], Math.sign(from.row - at.row));
+  if (from && before === undefined) return undefined;
+  const copied = goOnFrom(cell, from ?? at, before ?? to, to - at.row);
   const read = namedCells(cell);
   const isHeading = (each: CellPosition, index: number) =>
     each.row !== to && !hasFigure(cellAt(target, each)) && hasFigure(cellAt(grid, read[index]!));
@@ -163,10 +169,12 @@ function readersOfChanged(grid: Grid, before: Grid, at: CellPosition): PlacedCel
   // Several prices with a surcharge on the first one are no chain.
   if (isNew && balances.length > 1) return [];
   // What repeats the last balance repeats the new last one.
-  return (isNew && balances.length === 1 ? balances : readers).map((each) => ({
-    ...each,
-    cell: goOnFrom(cellAt(grid, each), col, named, now),
-  }));
+  return (isNew && balances.length === 1 ? balances : readers).flatMap((reader) =>
+    formulasOfRow(grid[reader.row]!).map((formula) => {
+      const own = { row: reader.row, col: formula.col };
+      return { ...own, cell: goOnFrom(cellAt(grid, own), { row: named, col }, now) };
+    }),
+  );
 }
 
 /** Whether a closing balance, as =D2+B9-C9 with the totals of a list, has these cells in it already. */
@@ -209,7 +217,10 @@ export const keepBalances = (
         isFilled(grid, { row, col }),
       ),
     ) as [number[], number[]];
-    const balances = was.filter((row) => balanceBefore(before, { row, col }) !== undefined);
+    const balances = was.filter(
+      (row) =>
+        balanceBefore(before, { row, col }) !== undefined || balanceRead(before, { row, col }),
+    );
     // The first one may have none before it.
     if (balances.length === 0 || balances.length < was.length - 1) return [];
     const isSamePlace = was.every((row, index) => row === now[index]);
@@ -223,7 +234,9 @@ export const keepBalances = (
     const closing = [...before.keys()].flatMap((row) => {
       const at = { row, col };
       const isReader = row > last && rowNamed(before, at) === end;
-      return isReader ? { ...at, cell: goOnFrom(cellAt(before, at), col, end, now.at(-1)!) } : [];
+      return isReader
+        ? { ...at, cell: goOnFrom(cellAt(before, at), { row: end, col }, now.at(-1)!) }
+        : [];
     });
     return [...kept, ...closing];
   });

@@ -10,7 +10,13 @@ import {
   isFormula,
   shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { columnsRead, copyToRow, isInChain, isSame } from "#bridge/shared/office/formula/chains.ts";
+import {
+  balanceRead,
+  columnsRead,
+  copyToRow,
+  isInChain,
+  isSame,
+} from "#bridge/shared/office/formula/chains.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   moveFormula,
@@ -105,7 +111,7 @@ export function joinBalances(
   const last = placed.at(-1)?.col ?? at.col;
   return placed.map((one) => {
     const from = { row: origin.row + one.row - at.row, col: one.col };
-    if (!isFormula(one.cell) || !isInChain(source, from)) return one;
+    if (!balanceRead(source, from) && !isInChain(source, from)) return one;
     const read = columnsRead(formulaIn(cellAt(source, from)), from.row);
     const isWhole = read.every((col) => col >= at.col && col <= last);
     return { ...one, cell: (isWhole && copyToRow(source, from, one.row, among)) || one.cell };

@@ -488,6 +488,17 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [1, 2, 3, 4],
   ],
   [
+    "the interest is that on the last balance when a month is deleted",
+    [
+      ["", "100"],
+      ["=B1/10", "=B1+A2"],
+      ["=B2/10", "=B2+A3"],
+      ["=B3/10", "=B3+A4"],
+    ],
+    (session) => deleteRow(session, 2),
+    [null, 10, 11],
+  ],
+  [
     "the newest receipt on top of a list has its balance",
     [["Balance"], ["=A3+B2", "1"], ["=A4+B3", "2"], ["5"]],
     (session) => {
