@@ -67,7 +67,7 @@ const isGuarded = (link: HTMLAnchorElement): boolean =>
   ) ||
   Array.from(new URLSearchParams(link.search)).some(
     ([name, value]) =>
-      /(nonce|token|csrf|sesskey|auth)$/i.test(name) && !location.search.includes(value),
+      /(nonce|tok|token|csrf|sesskey|auth)$/i.test(name) && !link.ownerDocument.URL.includes(value),
   );
 
 const sendsForm = "button:not([type=button i], [type=reset i]), [type=submit i], [type=image i]";
