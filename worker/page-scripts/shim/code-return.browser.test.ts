@@ -159,6 +159,27 @@ test("a list that only newer code knows goes with it, and comes back with it", a
   }
 });
 
+test("a redo returns the note that something was done once, though the page was judged as it ended", async () => {
+  const since = Date.now();
+  await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); save([{ name: "Eva" }])`);
+  const at = Date.now();
+  await page.evaluate(`new Promise((isHeld) => {
+    navigator.locks.request("morvint-kept", () => new Promise((end) => isHeld(release = end)));
+  })`);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at });
+  await handled();
+  await page.evaluate("judgeNow(), release()");
+  await expect.poll(readOrders).toBe(people);
+  await expect
+    .poll(async () => {
+      await post({ type: "morvint-code-went-back", since, isRedo: true, at: at + 1 });
+      return readOrders();
+    })
+    .toBe('[{"name":"Eva"}]');
+  // Or the code would do it again.
+  expect(await page.evaluate("localStorage.hasDoneIt")).toBe("true");
+});
+
 test("an undo names what the user has moved into a list that its code does not know", async () => {
   const since = Date.now();
   await enterAndChange("read()");

@@ -217,6 +217,8 @@ export function keepStoredLists(): void {
     timer = undefined;
     const present = readStorage();
     void changeKept(async (kept, copies) => {
+      // The code has gone meanwhile, and what stands there is that of another version.
+      if (isLeaving) return;
       kept.names = [...new Set([...kept.names, ...names])];
       await judgeCode(kept, copies, present, performance.timeOrigin);
       await tellOfLosses(kept, copies);
