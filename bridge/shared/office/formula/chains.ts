@@ -54,7 +54,7 @@ function namedCells(cell: SheetCell): CellPosition[] {
 }
 
 /** The row of the one other cell of its column that a formula names, as =D8 and =D8+B9 do. */
-export function rowNamed(grid: Grid, at: CellPosition): number | undefined {
+function rowNamed(grid: Grid, at: CellPosition): number | undefined {
   const others = namedCells(cellAt(grid, at)).flatMap(({ row, col }) =>
     col === at.col && row !== at.row ? row : [],
   );
@@ -107,6 +107,10 @@ export const balanceRead = (grid: Grid, at: CellPosition): CellPosition | undefi
     const balance = { row: at.row, col };
     return row !== at.row && rowNamed(grid, balance) === row && isInChain(grid, balance);
   });
+
+/** Whether a formula reads something else of another row, as the use between two readings does. */
+export const readsOtherRow = (grid: Grid, at: CellPosition): boolean =>
+  !balanceRead(grid, at) && namedCells(cellAt(grid, at)).some(({ row }) => row !== at.row);
 
 /**
  * A formula as another row would have it, perhaps one of another sheet: a running balance goes on from the one before that

@@ -11,59 +11,36 @@ import {
   isClosingRow,
   isSame,
   nextFilled,
-  rowNamed,
+  readsOtherRow,
 } from "./chains.ts";
 import { isTotalAt } from "./moves.ts";
-import { formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
+import { cellAt, formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 
-/** Whether a row adds up several rows of one of its columns, from above another row on. */
-const addsUp = (grid: Grid, row: number, from = row): boolean =>
+/** Whether a row adds up several rows above it, or is called a total. */
+const isTotalRow = (grid: Grid, row: number): boolean =>
+  (grid[row] ?? []).some(
+    (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
+  ) ||
   formulasOfRow(grid[row] ?? []).some(({ col, references }) =>
     references.some(
       ({ sheet, range: { minRow, maxRow, minCol } }) =>
-        sheet === null && minCol === col && minRow < maxRow && minRow < from && maxRow < row,
+        sheet === null && minCol === col && minRow < maxRow && maxRow < row,
     ),
   );
 
-const isTotalRow = (grid: Grid, row: number) =>
-  addsUp(grid, row) ||
-  (grid[row] ?? []).some(
-    (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
-  );
-
-/** Free rows that a balance or a total passes over are for more entries of its list. */
-const isPassedOver = (grid: Grid, row: number): boolean =>
-  [1, -1].some((step) => {
-    let at = row + step;
-    while (grid[at] && formulasOfRow(grid[at]!).length === 0) at += step;
-    const passes = formulasOfRow(grid[at] ?? []).some(({ col }) => {
-      const own = { row: at, col };
-      const before = balanceBefore(grid, own) ?? rowNamed(grid, own) ?? at;
-      return (before - row) * step < 0;
-    });
-    return passes || (step > 0 && addsUp(grid, at, row));
-  });
-
-/**
- * The five nearest entries of a list, up (-1) or down, to an empty row or a total. The name of a month may stand between
- * them.
- */
+/** The entries within five rows, up (-1) or down, to a total. Between them may be free rows, or the name of a month. */
 function entriesBeside(grid: Grid, row: number, step: number): number[] {
   const entries: number[] = [];
-  let goesOn = false;
-  for (let at = row + step; grid[at] && entries.length < 5; at += step) {
-    const cells = grid[at] ?? [];
-    const isFree = cells.every(({ text }) => text === "");
-    goesOn = isFree && (goesOn || isPassedOver(grid, at));
-    if (isFree ? !goesOn : isTotalRow(grid, at)) break;
-    if (cells.some(hasFigure) && !isClosingRow(grid, at)) entries.push(at);
+  for (let at = row + step; grid[at] && (at - row) * step <= 5; at += step) {
+    if (isTotalRow(grid, at)) break;
+    if (grid[at]!.some(hasFigure) && !isClosingRow(grid, at)) entries.push(at);
   }
   return entries;
 }
 
 /**
- * The formula that most of the nearest five entries have in a column, and at least two: else it may be an exception, such
- * as a tax that was typed. In a table, one is enough.
+ * The formula that most entries above have in a column, or most of those around it, and at least two: else it may be an
+ * exception, such as a tax that was typed. In a table, one is enough.
  */
 function commonFormula(
   grid: Grid,
@@ -71,21 +48,32 @@ function commonFormula(
   entries: number[],
   isTable = false,
 ): SheetCell | undefined {
-  const distance = (at: number) => Math.abs(at - row);
-  const nearest = entries.toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);
   const before = (at: number) => balanceBefore(grid, { row: at, col }) ?? at;
-  const balances = nearest.filter((at) => before(at) !== at);
+  const balances = entries.filter((at) => before(at) !== at);
   const next = balances.find((at) => (before(at) - row) * (at - row) < 0);
   // An entry in a list of balances surely has one.
   if (next !== undefined && balances.length > 1 && !isTotalRow(grid, before(next)))
     return copyToRow(grid, { row: next, col }, row);
-  const copies = nearest.flatMap((at) => copyToRow(grid, { row: at, col }, row) ?? []);
-  return copies.find((copy) => {
-    const count = copies.filter((other) => isSame(other, copy)).length;
-    // An amount may have been calculated once, as =2*4.
-    const isSure = count > 1 || (isTable && columnsRead(formulaIn(copy), row).length > 0);
-    return isSure && count > nearest.length / 2;
-  });
+  const isWithin = entries.some((at) => at < row) && entries.some((at) => at > row);
+  const copyOf = (at: number) => {
+    const beside = nextFilled(grid, row, [col], Math.sign(at - row)) ?? at;
+    // Beyond a heading is another list.
+    const isPart = hasFigure(cellAt(grid, { row: beside, col }));
+    // The use between two readings would be counted in the next one as well.
+    const isShared = isWithin && readsOtherRow(grid, { row: at, col });
+    return isPart && !isShared ? copyToRow(grid, { row: at, col }, row) : undefined;
+  };
+  for (const rows of isTable ? [entries] : [entries.filter((at) => at < row), entries]) {
+    const copies = rows.flatMap((at) => copyOf(at) ?? []);
+    const common = copies.find((copy) => {
+      const count = copies.filter((other) => isSame(other, copy)).length;
+      // An amount may have been calculated once, as =2*4.
+      const isSure = count > 1 || (isTable && columnsRead(formulaIn(copy), row).length > 0);
+      return isSure && count > rows.length / 2;
+    });
+    if (common) return common;
+  }
+  return undefined;
 }
 
 /** What a new row has in a column of a table; at its end, there may be other new ones below. */
