@@ -4,6 +4,7 @@ import {
   changeCode,
   enterAndChange,
   judgeNow,
+  listCopies,
   people,
   readOrders,
   startEntriesPage,
@@ -404,6 +405,24 @@ test("what the user enters during a look at a version is named after it, and can
   await waitForLoss("Emil");
   await bringBack("Emil");
   await expect.poll(readOrders).toBe(withEmil);
+});
+
+test("what the user enters during a look can come back after the program has ended", async () => {
+  await lookAtFormer();
+  const findKept = () => page.evaluate("sessionStorage['morvint-entered-in-look'] ?? ''");
+  for (const name of ["Emil", "Ida"]) {
+    const former = await findKept();
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("orders", '[{"name":"Anna"},{"name":"${name}"}]')`);
+    await expect.poll(findKept).not.toBe(former);
+    await whenKept();
+  }
+  await page.evaluate("sessionStorage.clear(), (name = '')");
+  await page.goto(page.url());
+  await waitForLoss("Ida");
+  expect((await listCopies()).filter(({ example }) => example.includes("Emil"))).toEqual([]);
+  await bringBack("Ida");
+  await expect.poll(readOrders).toBe('[{"name":"Anna"},{"name":"Ida"}]');
 });
 
 test("a restore names what was entered before it, and during a look at that version", async () => {

@@ -17,7 +17,8 @@ export function canStore(): boolean {
 /** Some names end with a day or an id. */
 export const withoutNumbers = (name: string): string => name.replaceAll(/\w*\d\w*/g, "#");
 
-export const readStorage = (): Entries => Object.fromEntries(Object.entries(localStorage));
+export const readStorage = (storage = localStorage): Entries =>
+  Object.fromEntries(Object.entries(storage));
 
 /** What the copy has and the page lacks, though it may stand under another name. */
 export function findLacking(copy: Entries, present = readStorage()) {

@@ -10,6 +10,8 @@ const formerNames = "morvint-names-before-look";
 const seenName = "morvint-seen-in-look";
 /** What the older version has left: as it ends, newer code may run here and bring that into another form. */
 const leftName = "morvint-left-by-look";
+/** The copy of what the user has entered so far. */
+const enteredName = "morvint-entered-in-look";
 
 /** The pages of this frame show these entries from now on, until the end of the look. */
 export function beginLook(entries: Entries, at: number): void {
@@ -19,33 +21,47 @@ export function beginLook(entries: Entries, at: number): void {
   window.name += ` look:${at}`;
 }
 
-function endLook(): void {
-  window.name = window.name.replace(mark, "");
-  const former = sessionStorage.getItem(formerNames);
-  if (former === null) return;
-  const names = JSON.parse(former) as string[];
+function readLook() {
+  const names = JSON.parse(sessionStorage.getItem(formerNames)!) as string[];
   const added = Object.keys(sessionStorage).filter((one) => !names.includes(one));
   const all: Entries = Object.fromEntries(
     added.map((name) => [name, sessionStorage.getItem(name)!]),
   );
-  const { [formerNames]: _, [seenName]: seen, [leftName]: left, ...present } = all;
-  const forget = () => added.forEach((name) => sessionStorage.removeItem(name));
-  if (seen === undefined) {
-    forget();
-    return;
-  }
-  const entries = left === undefined ? present : (JSON.parse(left) as Entries);
+  const {
+    [formerNames]: _,
+    [enteredName]: __,
+    [seenName]: seen,
+    [leftName]: left,
+    ...present
+  } = all;
+  return { added, seen, entries: left === undefined ? present : (JSON.parse(left) as Entries) };
+}
+
+function endLook(): void {
+  window.name = window.name.replace(mark, "");
+  if (sessionStorage.getItem(formerNames) === null) return;
+  const { added } = readLook();
+  const forget = () => [...added, enteredName].forEach((name) => sessionStorage.removeItem(name));
   // This page may be replaced before the browser has kept them.
-  void keepEntered(entries, JSON.parse(seen) as Entries).then(forget);
+  void keepEntered(readStorage()).then(forget);
 }
 
 /** Some go on with their work there. It would be nowhere else, so they are told of it as of other entries that are gone. */
-const keepEntered = (entries: Entries, before: Entries): Promise<void> =>
-  changeKept(async (kept, copies) => {
-    const present = readStorage();
+async function keepEntered(present: Entries): Promise<void> {
+  const { seen, entries } = readLook();
+  if (seen === undefined) return;
+  const before = JSON.parse(seen) as Entries;
+  await changeKept(async (kept, copies) => {
+    const period = periodOf(kept, 0);
+    const former = Number(sessionStorage.getItem(enteredName));
+    kept.lacking = kept.lacking.filter((copy) => copy !== former);
+    period.copies = period.copies.filter((copy) => copy !== former);
     if (findMissing(entries, [before, present]).length === 0) return;
-    kept.lacking.push(await copies.add(periodOf(kept, 0), { ...present, ...entries }));
+    const copy = await copies.add(period, { ...present, ...entries });
+    kept.lacking.push(copy);
+    sessionStorage.setItem(enteredName, `${copy}`);
   });
+}
 
 function keepAs(name: string): void {
   const { [formerNames]: _, [seenName]: __, ...entries } = readStorage();
@@ -73,8 +89,10 @@ export function goOnLooking(): boolean {
     endLook();
     return false;
   }
+  const own = localStorage;
   Object.defineProperty(window, "localStorage", { get: () => sessionStorage });
   keepLeft();
+  let timer: ReturnType<typeof setTimeout> | undefined;
   for (const type of ["pointerdown", "keydown"])
     window.addEventListener(
       type,
@@ -82,6 +100,9 @@ export function goOnLooking(): boolean {
         if (!isTrusted) return;
         sessionStorage.removeItem(leftName);
         if (sessionStorage.getItem(seenName) === null) keepAs(seenName);
+        // The storage of the session ends with the program.
+        clearTimeout(timer);
+        timer = setTimeout(() => void keepEntered(readStorage(own)), 1_000);
       },
       true,
     );
