@@ -573,3 +573,55 @@ test("clauses that change places keep their names for references, also with new 
   const shown = partsOf(written)["word/document.xml"]!.match(/(?<=w:name=")\w+|Art[^<]+/g);
   expect(shown).toEqual(["costs", "Art. 3 Costs", "keys", "Art. 4 Keys"]);
 });
+
+const [trip, roof] = ["# Trip\n\nBy bus.\n\nFig. 1", "# Roof\n\nIt leaks."];
+
+test.each([
+  [
+    [
+      { find: trip, replace: "" },
+      { find: roof, replace: `${roof}\n\n${trip}` },
+    ],
+    "Roof|It leaks.|roof.png|Trip|By bus.|bus.png|Fig. 1|End",
+  ],
+  [
+    [{ find: `${trip}\n\n${roof}`, replace: `${roof}\n\n${trip}` }],
+    "Roof|It leaks.|roof.png|Trip|By bus.|bus.png|Fig. 1|End",
+  ],
+  [
+    [{ find: "By bus.\n\nFig. 1", replace: "On foot." }],
+    "Trip|On foot.|bus.png|Roof|It leaks.|roof.png|End",
+  ],
+  [[{ find: trip, replace: "" }], "Roof|It leaks.|roof.png|End"],
+])("a picture stays with the texts around it after %j", async (changes, expected) => {
+  const picture = (name: string) => `<w:r><w:drawing><!-- ${name}.png --></w:drawing></w:r>`;
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const file = await fileOf(
+    "# Trip",
+    run("By bus."),
+    picture("bus"),
+    run("Fig. 1"),
+    "# Roof",
+    run("It leaks."),
+    picture("roof"),
+    run("End"),
+  );
+  const { written } = await change(file, ...changes);
+  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=<w:t[^>]*>)[^<]+|\w+\.png/g);
+  expect(shown?.join("|")).toBe(expected);
+});
+
+test("lines that change places keep their looks", async () => {
+  const date = words("2 May", false, { alignment: "right", spacing: { after: 400 } });
+  const file = await generateOfficeDocument({
+    sections: [{ children: [words("Dear Ann,"), date] }],
+  });
+  const { written } = await change(file, {
+    find: "Dear Ann,\n\n2 May",
+    replace: "2 May\n\nDear Ann,",
+  });
+  const [old, now] = [file, written].map((bytes) =>
+    partsOf(bytes)["word/document.xml"]!.match(/<w:p>.*?<\/w:p>/gs),
+  );
+  expect(now).toEqual(old!.toReversed());
+});

@@ -11,6 +11,7 @@ import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { keepMoved } from "./keep-moved.ts";
+import { keepPictures } from "./keep-pictures.ts";
 import { readCells, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
 
@@ -37,7 +38,8 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
   const replaced = tree.marksChanges ? [unmarkedChange] : [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     changePlace(before, change, (row) => void replaced.push(`Row that is gone: ${row}`));
-  return { tree: keepMoved(tree, changes.reduce(changeOnce, tree)), replaced };
+  const changed = keepMoved(tree, changes.reduce(changeOnce, tree));
+  return { tree: keepPictures(tree, changed), replaced };
 }
 
 /** As Markdown writes a note, and as a model reads those that the file has. */

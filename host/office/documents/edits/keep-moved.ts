@@ -1,6 +1,7 @@
 import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { pairClauses } from "../codec/pair-clauses.ts";
 import { runsOf } from "./change-paragraphs.ts";
+import { saysNothingNew } from "./emphasis.ts";
 import { textOf } from "./written-text.ts";
 
 const paragraphsOf = ({ sections }: DocumentTree): Paragraph[] =>
@@ -10,9 +11,15 @@ const paragraphsOf = ({ sections }: DocumentTree): Paragraph[] =>
 
 const read = (paragraph: Paragraph) => textOf(runsOf(paragraph));
 
+const kindOf = ({ heading, numbering }: Paragraph) =>
+  [heading, numbering?.reference, numbering?.level].join();
+/** Its new place has given it other looks. */
+const isUnchanged = (old: Paragraph, paragraph: Paragraph) =>
+  kindOf(old) === kindOf(paragraph) && saysNothingNew(runsOf(old), runsOf(paragraph));
+
 /**
  * A clause that a model has moved may come in the place of another. It still is itself: references find it, and its
- * notes and the remarks of others come along.
+ * looks, notes and the remarks of others come along.
  */
 export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTree {
   const old = new Map(paragraphsOf(before).map((each) => [each.sourceId, each]));
@@ -38,7 +45,9 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
   const identify = (paragraph: Paragraph): Paragraph => {
     const { sourceId } = paragraph;
     const origin = origins.get(paragraph);
-    if (origin) return origin === sourceId ? paragraph : { ...paragraph, sourceId: origin };
+    const former = origin && origin !== sourceId && old.get(origin);
+    if (former) return isUnchanged(former, paragraph) ? former : { ...paragraph, sourceId: origin };
+    if (origin) return paragraph;
     return sourceId && taken.has(sourceId)
       ? { ...paragraph, sourceId: undefined, follows: sourceId }
       : paragraph;
