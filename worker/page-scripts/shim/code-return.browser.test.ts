@@ -121,6 +121,25 @@ test("an undo names what was entered in a form that its code may not know, and a
   }
 });
 
+test("an undo names a list in which only ticks are gone, until a redo returns them", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name, isPaid: false })))");
+  const ticked = '[{"person":"Anna","isPaid":true},{"person":"Ben","isPaid":false}]';
+  await page.evaluate(`localStorage.setItem("orders", '${ticked}')`);
+  await whenKept();
+  const at = Date.now();
+  for (const isRedo of [false, true]) {
+    await panel.evaluate("received.splice(0)");
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
+        return readOrders();
+      })
+      .toBe(isRedo ? ticked : people);
+    await (isRedo ? waitForNoLoss() : waitForLoss("Anna, Ben"));
+  }
+});
+
 test("an undo returns what code has just replaced, also where the session's storage has no room for it", async () => {
   const since = Date.now();
   await enterAndChange("read()");

@@ -48,6 +48,8 @@ export interface Period {
   codeReturn?: CodeReturn;
   /** Whether the user had entered something in the code that this has taken away. */
   wasUsed?: boolean;
+  /** Whether a list in which he had changed something is as before again. */
+  isReplaced?: boolean;
 }
 
 export interface Kept {

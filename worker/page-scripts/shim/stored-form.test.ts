@@ -19,6 +19,8 @@ test.each([
     [{ id: 2, name: "Ben" }],
     false,
   ],
+  ["has new entries with other fields", [anna], [anna, { id: 2, person: "Ben", price: 20 }], true],
+  ["had some in a newer form", [anna, { id: 2, person: "Ben", price: 20 }], [anna], true],
   ["has other fields", [anna], [{ id: 1, first: "Anna", last: "Berg", price: 10 }], true],
   ["holds text in place of an amount", [anna], [{ ...anna, price: "10 €" }], true],
   ["has other fields in a list of an entry", [{ parts: [anna] }], [{ parts: [{ id: 1 }] }], true],

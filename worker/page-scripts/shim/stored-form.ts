@@ -54,10 +54,10 @@ export const isMissed = (former: unknown, missing: Leaf[]): boolean =>
   missing.some((entry) => /\p{L}/u.test(`${entry}`)) ||
   (missing.length > 0 && missing.length === entriesIn(former).length);
 
-/** What is missing comes first. Nobody can read a photo. */
+/** What is missing comes first. Nobody can read a photo, or an id that code has made of the time. */
 export const describe = (former: unknown, missing: Leaf[]): string =>
   [...new Set([...missing, ...entriesIn(former)])]
-    .filter((entry) => !isPhoto(entry))
+    .filter((entry) => !isPhoto(entry) && !/^\d{13}$/.test(`${entry}`))
     .join(", ")
     .slice(0, 150);
 
@@ -85,9 +85,20 @@ const fieldsOf = (entry: unknown): string[] =>
         .map(([name, value]) => `${name} ${kindOf(value)}`)
     : [kindOf(entry)];
 
+/** Much code goes on reading the entries that it finds, and saves new ones with other fields. */
+function hasEntryOfOtherForm(entries: unknown[], others: unknown[]): boolean {
+  const all = others.map((entry) => Object.keys(Object(entry)));
+  const known = new Set(all.flat());
+  const common = all[0]!.filter((name) => all.every((names) => names.includes(name)));
+  return entries.map(Object).some((entry: object) => {
+    const isNew = Object.keys(entry).some((name) => !known.has(name));
+    return isNew && common.some((name) => !(name in entry));
+  });
+}
+
 /**
  * Whether code that has left the one may not be able to read the other: no entry of a list has a field any more that all
- * had, a list is none any more, or what stood under a name stands under one that was not there.
+ * had, one has others in its place, a list is none any more, or what stood under a name stands under one that was not there.
  */
 export function hasOtherForm(former: unknown, present: unknown): boolean {
   const [old, now] = [open(former), open(present)];
@@ -108,6 +119,8 @@ export function hasOtherForm(former: unknown, present: unknown): boolean {
     });
   }
   if (old.length === 0 || now.length === 0) return false;
+  // Code that a redo brings back has left entries of both forms.
+  if (hasEntryOfOtherForm(now, old) || hasEntryOfOtherForm(old, now)) return true;
   const known = new Set(now.flatMap(fieldsOf));
   const all = old.map((entry) => new Set(fieldsOf(entry)));
   const common = [...all[0]!].filter((field) => all.every((fields) => fields.has(field)));

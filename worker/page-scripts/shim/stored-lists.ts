@@ -234,9 +234,14 @@ export function keepStoredLists(): void {
       const { changed, missing } = isOfStores(copy)
         ? await findMissingInStores(copy)
         : findLacking((await copies.read(copy)) ?? {});
+      // Also a tick, or an amount that stands in another entry, too.
+      const isReplaced = kept.periods.some((one) => one.isReplaced && one.copies[0] === copy);
+      if (isMissed(changed, missing) || (isReplaced && hasEntries(changed)))
+        examples.push(
+          describe(missing.length > 0 ? [] : changed, missing) || Object.keys(changed)[0]!,
+        );
       // Some may be there again, as by a redo.
-      if (!isMissed(changed, missing)) kept.lacking = kept.lacking.filter((one) => one !== copy);
-      else examples.push(describe([], missing) || Object.keys(changed)[0]!);
+      else kept.lacking = kept.lacking.filter((one) => one !== copy);
     }
     const next = JSON.stringify(examples);
     // A window that the app has opened has no panel, and the next page tells it itself.
