@@ -158,14 +158,19 @@ test("a list that only newer code knows goes with it, and comes back with it", a
   const since = Date.now();
   await enterAndChange("read()", false);
   await judgeNow();
-  await changeCode();
+  // The answer that brings the list, and another one before the user has used it.
+  for (const at of [since + 2000, since + 3000]) {
+    await changeCode(at);
+    await page.evaluate("localStorage.getItem('ideas')");
+    await judgeNow();
+  }
   const ideas = '["Paint","Sing"]';
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("ideas", '${ideas}')`);
   const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
   await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
   await judgeNow();
-  const at = Date.now();
+  const at = since + 4000;
   for (const isRedo of [false, true]) {
     await expect
       .poll(async () => {

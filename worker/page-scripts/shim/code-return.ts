@@ -86,7 +86,7 @@ export async function followCode(
     if (isUsed) kept.lacking.push(next.copies[0]!);
     const saved = between.flatMap((period) => period.saved ?? []);
     next.isReplaced = saved.some((name) => entries[name] !== left[name]);
-    for (const moved of isUsed && former ? await findMoved(former, left) : [])
+    for (const moved of isUsed && former ? await findMoved(former, left, entries) : [])
       kept.lacking.push(await copies.add(next, { ...entries, ...moved }));
     kept.unjudged = await copies.add(next, entries);
     kept.names = between[0]?.names ?? kept.names;
@@ -177,9 +177,9 @@ function shareEntries(returning: State, leaving: State): Entries {
 }
 
 /** Newer code may have moved a list to another name, or into a database, where this code does not look. */
-async function findMoved(former: Entries, left: Entries): Promise<Entries[]> {
-  const added = Object.entries(left).filter(([name]) => !(name in former));
-  const lists = [...added.map(([, list]) => list), ...(await readStoredLists().catch(() => []))];
+async function findMoved(former: Entries, left: Entries, back: Entries): Promise<Entries[]> {
+  const gone = Object.entries(left).filter(([name]) => !(name in back));
+  const lists = [...gone.map(([, list]) => list), ...(await readStoredLists().catch(() => []))];
   const isOf = (value: string) => (list: string) =>
     value === "[]" ||
     (!hasOtherForm(value, list) && findMissing(value, list).length < findMissing(value, "").length);

@@ -202,11 +202,15 @@ export function periodOf({ periods, generation, names }: Kept, at: number): Peri
 }
 
 /** Each edit of an answer begins one, and in most of them nothing happens. */
-const isEmpty = ({ isUsed, codeReturn, copies, generation }: Period, next?: Period): boolean =>
+const isEmpty = (
+  { isUsed, codeReturn, copies, generation, names }: Period,
+  next?: Period,
+): boolean =>
   next !== undefined &&
   !isUsed &&
   !codeReturn &&
   generation === next.generation &&
+  names.length === next.names.length &&
   copies.every((copy) => copy === next.copies[0]);
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */

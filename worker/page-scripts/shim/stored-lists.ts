@@ -213,6 +213,9 @@ export function keepStoredLists(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Whether changed code has taken something away as it began. */
   const judge = () => {
+    const at = changedAt();
+    // Code that has only read there counts, too: the code before it does not know what that has read.
+    if (at !== begunAt) begin(at);
     clearTimeout(timer);
     timer = undefined;
     const present = readStorage();
