@@ -231,8 +231,7 @@ export function keepStoredLists(): void {
   /** The page would tell it anew each time. */
   let told = "";
   const tellOfLosses = async (kept: Kept, copies: Copies) => {
-    const examples = [];
-
+    const all = new Set<string>();
     for (const copy of new Set(kept.lacking)) {
       const { changed, missing } = isOfStores(copy)
         ? await findMissingInStores(copy)
@@ -240,12 +239,11 @@ export function keepStoredLists(): void {
       // Also a tick, or an amount that stands in another entry, too.
       const isReplaced = kept.periods.some((one) => one.isReplaced && one.copies[0] === copy);
       if (isMissed(changed, missing) || (isReplaced && hasEntries(changed)))
-        examples.push(
-          describe(missing.length > 0 ? [] : changed, missing) || Object.keys(changed)[0]!,
-        );
+        all.add(describe(missing.length > 0 ? [] : changed, missing) || Object.keys(changed)[0]!);
       // Some may be there again, as by a redo.
       else kept.lacking = kept.lacking.filter((one) => one !== copy);
     }
+    const examples = [...all];
     const next = JSON.stringify(examples);
     // A window that the app has opened has no panel, and the next page tells it itself.
     if (told !== next && window.parent !== window && !isLeaving)
