@@ -61,6 +61,10 @@ function rowNamed(grid: Grid, at: CellPosition): number | undefined {
   return others.every((row) => row === others[0]) ? others[0] : undefined;
 }
 
+/** The row whose cell is repeated in its column, as by =D8. */
+const repeatedRow = (grid: Grid, at: CellPosition): number | undefined =>
+  /^=\$?[A-Z]+\d+$/i.test(formulaIn(cellAt(grid, at))) ? rowNamed(grid, at) : undefined;
+
 /** The formula with another row in place of that of a cell which it names. All else is shifted by so many rows. */
 const goOnFrom = (cell: SheetCell, { row, col }: CellPosition, at: number, by = 0): SheetCell =>
   changeReferences(cell, (formula) =>
@@ -70,6 +74,14 @@ const goOnFrom = (cell: SheetCell, { row, col }: CellPosition, at: number, by = 
         : shiftReference(reference, by, 0),
     ),
   );
+
+/** The formulas of an entry, with another row in place of the balance that they go on from. */
+const entryAfter = (grid: Grid, row: number, balance: CellPosition, now: number): PlacedCell[] =>
+  formulasOfRow(grid[row] ?? []).map(({ col }) => ({
+    row,
+    col,
+    cell: goOnFrom(cellAt(grid, { row, col }), balance, now),
+  }));
 
 /** Up or down, where a formula adds up all rows so far, as SUM(B$2:B9) in row 9. */
 function summedStep(formula: string, row: number): number | undefined {
@@ -83,7 +95,7 @@ function summedStep(formula: string, row: number): number | undefined {
 export function balanceBefore(grid: Grid, at: CellPosition): number | undefined {
   const { row, col } = at;
   const formula = formulaIn(cellAt(grid, at));
-  if (!isFormula(cellAt(grid, at)) || !/[+-]|SUM\(/i.test(formula)) return undefined;
+  if (!isFormula(cellAt(grid, at)) || !/[^=(,][+-]|SUM\(/i.test(formula)) return undefined;
   if (columnsRead(formula, row).length === 0) return undefined;
   const named = rowNamed(grid, at);
   const step = named === undefined ? summedStep(formula, row) : undefined;
@@ -169,15 +181,20 @@ function readersOfChanged(grid: Grid, before: Grid, at: CellPosition): PlacedCel
     const isBeyond = (each - row) * step > 0 && rowNamed(grid, reader) === named;
     return isBeyond && !isCounted(grid, reader, added) ? reader : [];
   });
-  const balances = readers.filter((each) => balanceBefore(grid, each) !== undefined);
-  // Several prices with a surcharge on the first one are no chain.
-  if (isNew && balances.length > 1) return [];
+  const isBalance = (each: CellPosition) => balanceBefore(grid, each) !== undefined;
+  const [next, another] = readers.filter(isBalance);
+  // Several prices with a surcharge on the first one are no chain, and neither are two different ones on a sum.
+  if (isNew && next) {
+    const alike = goOnFrom(cellAt(grid, at), { row: named, col }, named, next.row - row);
+    const beside = [named, nextFilled(grid, next.row, [col], step) ?? -1];
+    const isList =
+      isSame(alike, cellAt(grid, next)) || beside.some((each) => isBalance({ row: each, col }));
+    if (another || !isList) return [];
+  }
   // What repeats the last balance repeats the new last one.
-  return (isNew && balances.length === 1 ? balances : readers).flatMap((reader) =>
-    formulasOfRow(grid[reader.row]!).map((formula) => {
-      const own = { row: reader.row, col: formula.col };
-      return { ...own, cell: goOnFrom(cellAt(grid, own), { row: named, col }, now) };
-    }),
+  const repeats = readers.filter((each) => repeatedRow(grid, each) !== undefined);
+  return (isNew ? (next ? [next] : repeats) : readers).flatMap((reader) =>
+    entryAfter(grid, reader.row, { row: named, col }, now),
   );
 }
 
@@ -194,9 +211,8 @@ const isCounted = (grid: Grid, closing: CellPosition, cells: CellPosition[]): bo
 /** Whether a row repeats the last balance of a cash book, as =D8 does. */
 export const isClosingRow = (grid: Grid, row: number): boolean =>
   formulasOfRow(grid[row] ?? []).some(({ col }) => {
-    const last = rowNamed(grid, { row, col }) ?? -1;
-    const readsOwn = columnsRead(formulaIn(cellAt(grid, { row, col })), row).length > 0;
-    return !readsOwn && balanceBefore(grid, { row: last, col }) !== undefined;
+    const last = repeatedRow(grid, { row, col }) ?? -1;
+    return balanceBefore(grid, { row: last, col }) !== undefined;
   });
 
 /** Whether the balances of a cash book begin with this row, and it is no entry: the opening balance has none before. */
@@ -207,8 +223,8 @@ export const isOpeningRow = (grid: Grid, row: number, step: number): boolean =>
     return balanceBefore(grid, next) === row;
   });
 
-/** Running balances stay in their places when entries change theirs: the first one would go on from a heading. */
-export const keepBalances = (
+/** When entries have changed places, each running balance goes on from the one that is now before it. */
+export const sortBalances = (
   before: Grid,
   sorted: Grid,
   [first, last]: Span,
@@ -221,26 +237,28 @@ export const keepBalances = (
         isFilled(grid, { row, col }),
       ),
     ) as [number[], number[]];
-    const balances = was.filter(
-      (row) =>
-        balanceBefore(before, { row, col }) !== undefined || balanceRead(before, { row, col }),
-    );
-    // The first one may have none before it.
-    if (balances.length === 0 || balances.length < was.length - 1) return [];
-    const isSamePlace = was.every((row, index) => row === now[index]);
-    const kept = was.map((row, index) => {
-      const [cell, place] = [cellAt(before, { row, col }), { row: now[index]!, col }];
-      const copied = isSamePlace ? cell : copyToRow(before, { row, col }, place.row, sorted);
-      return { ...place, cell: { ...(copied ?? cell), style: cellAt(sorted, place).style } };
+    const read = was.flatMap((row) => balanceBefore(before, { row, col }) ?? []);
+    if (read.length === 0 || read.length < was.length - 1) return [];
+    const kept = was.flatMap((row, index) => {
+      const place = { row: now[index]!, col };
+      if (read.length === was.length) {
+        const named = rowNamed(sorted, place);
+        const next = nextFilled(sorted, place.row, [col], Math.sign(read[0]! - was[0]!));
+        return named === undefined || next === undefined
+          ? []
+          : entryAfter(sorted, place.row, { row: named, col }, next);
+      }
+      // The first one has none before it. So they stay in their places.
+      const cell = cellAt(before, { row, col });
+      const copied = copyToRow(before, { row, col }, place.row, sorted) ?? cell;
+      return { ...place, cell: { ...copied, style: cellAt(sorted, place).style } };
     });
     // The closing balance repeats the last one.
-    const end = was.at(-1)!;
-    const closing = [...before.keys()].flatMap((row) => {
-      const at = { row, col };
-      const isReader = row > last && rowNamed(before, at) === end;
-      return isReader
-        ? { ...at, cell: goOnFrom(cellAt(before, at), { row: end, col }, now.at(-1)!) }
-        : [];
-    });
+    const end = { row: was.at(-1)!, col };
+    const closing = [...before.keys()].flatMap((row) =>
+      row > last && rowNamed(before, { row, col }) === end.row
+        ? entryAfter(before, row, end, now.at(-1)!)
+        : [],
+    );
     return [...kept, ...closing];
   });

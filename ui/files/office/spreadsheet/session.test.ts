@@ -727,6 +727,41 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [100, 101, 103, null, 113, null, 113],
   ],
   [
+    "the tax stays that on the sum when a discount on that is inserted",
+    [["5"], ["7"], ["=SUM(A1:A2)"], ["=A3*B4", "25%"], ["=A3+A4"]],
+    (session) => {
+      insertRow(session, 3, 3);
+      session.setText({ row: 3, col: 1 }, "50%");
+      session.setText({ row: 3, col: 0 }, "=-A3*B4");
+    },
+    [5, 7, 12, -6, 3, 15],
+  ],
+  [
+    "what is added to a sum stays so when a discount on that is inserted",
+    [["5"], ["7"], ["=SUM(A1:A2)"], ["=A3*B4", "25%"], ["=A3+B5", "9"]],
+    (session) => {
+      insertRow(session, 3, 3);
+      session.setText({ row: 3, col: 1 }, "2");
+      session.setText({ row: 3, col: 0 }, "=A3-B4");
+    },
+    [5, 7, 12, 10, 3, 21],
+  ],
+  [
+    "sorted entries keep their own formulas, and go on from the balance before them",
+    [
+      ["Balance", "In", "Out", "Day"],
+      ["100"],
+      ["=A2+B3", "5", "", "2"],
+      ["=A3-C4", "", "9", "1"],
+      ["=A4"],
+    ],
+    (session) => {
+      session.select({ row: 2, col: 3 });
+      sortByColumn(session, 3, 1);
+    },
+    ["Balance", 100, 91, 96, 96],
+  ],
+  [
     "an entry above the first one of a list without a heading has no balance",
     [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"]],
     (session) => {

@@ -25,7 +25,7 @@ import {
   isClosingRow,
   isOpeningRow,
   isSame,
-  keepBalances,
+  sortBalances,
 } from "#bridge/shared/office/formula/chains.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
@@ -319,7 +319,7 @@ export function sortRows(grid: Grid, rows: TableRows, order: readonly number[]):
     );
   });
   const placed = grid.toSpliced(from, sorted.length, ...sorted);
-  return placeCells(placed, keepBalances(grid, placed, [from, rows.to], cols));
+  return placeCells(placed, sortBalances(grid, placed, [from, rows.to], cols));
 }
 
 /** A formula goes on reading its own row, and what stands outside of the sorted cells. */
