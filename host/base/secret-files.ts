@@ -1,3 +1,4 @@
+import { createHash, randomBytes } from "node:crypto";
 import { validationError } from "#bridge/shared/errors.ts";
 
 export const redacted = "[redacted]";
@@ -14,7 +15,7 @@ const statement = new RegExp(
 );
 
 /** People keep their other keys in lines that they have switched off. */
-const assignmentInComment = /^(\s*#[\s#]*(?:export[ \t]+)?[\w.-]+[ \t]*=[ \t]*)\S.*/;
+const assignmentInComment = /^(\s*#[\s#]*(?:export[ \t]+)?[\w.-]+[ \t]*=[ \t]*)(\S.*)/;
 
 /** `.env`, `.envrc`, and what people call others and copies of it: `.env.local`, `.env_old`, `.env~`. */
 const dotenvName = /^\.env(rc|[^a-z/][^/]*)?$/i;
@@ -142,19 +143,46 @@ function redactJson(text: string): string {
   );
 }
 
-/** Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. */
+/**
+ * Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. Where a key has
+ * several values, as the addresses of two databases, their marks differ: an edit has to say which it means.
+ */
 function redactAssignments(text: string): string {
+  const values = new Map<string, string>();
+  const repeated = new Set<string>();
+  hideAssigned(text, (name, value) => {
+    if ((values.get(name) ?? value) !== value) repeated.add(name);
+    values.set(name, value);
+    return redacted;
+  });
+  return hideAssigned(text, (name, value) => redacted + (repeated.has(name) ? nameOf(value) : ""));
+}
+
+function hideAssigned(text: string, hide: (name: string, value: string) => string): string {
+  const hideAfter = (head: string, value: string) => hide(/[\w.-]+(?=\W*$)/.exec(head)![0], value);
+  const hideInComment = (line: string) =>
+    line.replace(
+      assignmentInComment,
+      (_whole, head: string, value: string) => head + hideAfter(head, value),
+    );
   return text.replace(statement, (whole, head?: string, value?: string, tail?: string) => {
-    if (head === undefined) return /^\s*(#|$)/.test(whole) ? redactComment(whole) : redacted;
+    if (head === undefined) return /^\s*(#|$)/.test(whole) ? hideInComment(whole) : redacted;
     const isEmpty = value === undefined || /^(''|""|``)$/.test(value);
     const lineBreaks = value?.match(/\r\n|\r|\n/g) ?? [];
-    const shown = isEmpty ? value : [redacted, ...lineBreaks.map((end) => end + redacted)].join("");
-    return head + (shown ?? "") + redactComment(tail ?? "");
+    const shown = isEmpty
+      ? value
+      : [hideAfter(head, value), ...lineBreaks.map((end) => end + redacted)].join("");
+    return head + (shown ?? "") + hideInComment(tail ?? "");
   });
 }
 
-const redactComment = (text: string) =>
-  text.replace(assignmentInComment, (_whole, head: string) => head + redacted);
+const salt = randomBytes(16);
+
+/** Stays the same when the lines change their order, and tells nothing of the value. */
+const nameOf = (value: string) =>
+  `-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}`;
+
+export const hiddenName = /(?<=\[redacted\])-[\da-f]{6}/g;
 
 /**
  * Refuses a name under which a model would be shown the secrets of a file, or of one in a folder such as

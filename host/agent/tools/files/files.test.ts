@@ -608,6 +608,26 @@ describe("search_replace", () => {
     );
   });
 
+  test.each([
+    ["# trial\nDB={2}\n# production\n# DB={1}", "# trial\nDB=two\n# production\n# DB=one"],
+    ["# DB={1}\nDB={2}", "# DB=one\nDB=two"],
+    ["# DB={1}\nDB=three", "# DB=one\nDB=three"],
+    ["LIVE_DB={1}\nDB={2}", "LIVE_DB=one\nDB=two"],
+    ["DB={2}", "DB=two"],
+    ["# trial\nDB=[redacted]", "DB=one\n# DB=two"],
+    ["DB=[redacted]-0123ab", "DB=one\n# DB=two"],
+  ])("keeps apart the hidden values of one key: %j", async (replace, expected) => {
+    const { call, read } = open({ ".env": "DB=one\n# DB=two\nA=3\n" });
+    const shown = await call("read_file", { file_path: ".env" });
+    const marks = shown.match(/\[redacted\]-\w+/g) ?? [];
+    await call("search_replace", {
+      file_path: ".env",
+      search: `DB=${marks[0]}\n# DB=${marks[1]}`,
+      replace: replace.replaceAll(/\{(\d)\}/g, (_all, number) => marks[Number(number) - 1] ?? ""),
+    });
+    expect(read(".env")).toBe(`${expected}\nA=3\n`);
+  });
+
   test("finds a text across letters that nobody sees", async () => {
     const { call, read } = open({ "a.txt": "Hi\u{e0041}\nPay\u{e0042} 5\n" });
     await call("search_replace", { file_path: "a.txt", search: "Pay 5", replace: "Pay 6" });
