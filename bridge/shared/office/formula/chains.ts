@@ -167,35 +167,51 @@ function readersOfChanged(grid: Grid, before: Grid, at: CellPosition): PlacedCel
   const step = Math.sign(row - from);
   // Several may be new or gone at once: the last one tells.
   if (!isFilled(other, { row: nextFilled(having, row, [col], step) ?? -1, col })) return [];
-  const added = columnsRead(formulaIn(cellAt(having, at)), row).map((each) => ({ row, col: each }));
   // Whoever clears only a balance still has the entry.
-  if (!isNew && added.some((each) => isFilled(grid, each))) return [];
+  const isLeft = columnsRead(formulaIn(cellAt(having, at)), row).some((each) =>
+    isFilled(grid, { row, col: each }),
+  );
+  if (!isNew && isLeft) return [];
   const isFigure = (each: number) => hasFigure(cellAt(other, { row: each, col }));
   const former = isFilled(other, { row: from, col })
     ? from
     : [nextFilled(other, row, [col], -step) ?? -1].find(isFigure);
   if (former === undefined) return [];
   const [named, now] = isNew ? [former, row] : [row, former];
-  const readers = [...grid.keys()].flatMap((each) => {
-    const reader = { row: each, col };
-    const isBeyond = (each - row) * step > 0 && rowNamed(grid, reader) === named;
-    return isBeyond && !isCounted(grid, reader, added) ? reader : [];
-  });
-  const isBalance = (each: CellPosition) => balanceBefore(grid, each) !== undefined;
-  const [next, another] = readers.filter(isBalance);
-  // Several prices with a surcharge on the first one are no chain, and neither are two different ones on a sum.
-  if (isNew && next) {
-    const alike = goOnFrom(cellAt(grid, at), { row: named, col }, named, next.row - row);
-    const beside = [named, nextFilled(grid, next.row, [col], step) ?? -1];
-    const isList =
-      isSame(alike, cellAt(grid, next)) || beside.some((each) => isBalance({ row: each, col }));
-    if (another || !isList) return [];
-  }
-  // What repeats the last balance repeats the new last one.
-  const repeats = readers.filter((each) => repeatedRow(grid, each) !== undefined);
-  return (isNew ? (next ? [next] : repeats) : readers).flatMap((reader) =>
-    entryAfter(grid, reader.row, { row: named, col }, now),
+  const readers = [...grid.keys()].filter(
+    (each) => (each - row) * step > 0 && rowNamed(grid, { row: each, col }) === named,
   );
+  return (isNew ? readersOfNew(grid, at, named, readers) : readers).flatMap((reader) =>
+    entryAfter(grid, reader, { row: named, col }, now),
+  );
+}
+
+/** Which of those that go on from the balance before a new one go on from this. */
+function readersOfNew(grid: Grid, at: CellPosition, named: number, readers: number[]): number[] {
+  const { row, col } = at;
+  const added = columnsRead(formulaIn(cellAt(grid, at)), row).map((each) => ({ row, col: each }));
+  const isBalance = (each: number) => balanceBefore(grid, { row: each, col }) !== undefined;
+  const [next, another] = readers.filter(
+    (each) => isBalance(each) && !isCounted(grid, { row: each, col }, added),
+  );
+  const step = Math.sign(row - named);
+  if (next !== undefined) {
+    const from = { row: balanceBefore(grid, at) ?? named, col };
+    const alike = goOnFrom(cellAt(grid, at), from, named, next - row);
+    const isList =
+      isSame(alike, cellAt(grid, { row: next, col })) ||
+      [named, nextFilled(grid, next, [col], step) ?? -1].some(isBalance);
+    // Several prices with a surcharge on the first one are no chain, and neither are two steps of an invoice.
+    return isList && another === undefined ? [next] : [];
+  }
+  // What repeats the last balance repeats the new last one, but not below that of an earlier month.
+  const repeats: number[] = [];
+  for (let each = row + step; grid[each]; each += step) {
+    const repeated = repeatedRow(grid, { row: each, col });
+    if (repeated === named) repeats.push(each);
+    else if (repeated !== undefined) break;
+  }
+  return repeats;
 }
 
 /** Whether a closing balance, as =D2+B9-C9 with the totals of a list, has these cells in it already. */

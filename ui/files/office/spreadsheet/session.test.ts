@@ -762,6 +762,12 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["Balance", 100, 91, 96, 96],
   ],
   [
+    "the balances at the end of each month stay when one of the next month is added",
+    [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"], ["=A3+B4", "4"], [], ["=A2"], ["=A4"]],
+    (session) => session.setText({ row: 4, col: 1 }, "10"),
+    [100, 101, 103, 107, 117, 101, 107],
+  ],
+  [
     "an entry above the first one of a list without a heading has no balance",
     [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"]],
     (session) => {
