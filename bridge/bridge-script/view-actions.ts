@@ -1,6 +1,7 @@
 /// <reference lib="dom" />
 // What the host does in the page of an embedded view. It is sent along with each call.
 import type { PageActions, Gesture } from "../shared/embedded-view.ts";
+import { isGuardedAddress } from "../shared/guarded-address.ts";
 import {
   contentOf,
   elementIndexOverlayScript,
@@ -57,17 +58,11 @@ const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [ro
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
-/**
- * Whether a link does something, such as to delete a comment: its site asks before, names another method than GET,
- * or adds a token by which no other site can lead there. Some have the token of the session in each address.
- */
+/** Whether a link does something, such as to delete a comment: its site asks before, or names another method than GET. */
 const isGuarded = (link: HTMLAnchorElement): boolean =>
+  isGuardedAddress(link.href, link.ownerDocument.URL) ||
   Array.from(link.attributes).some(({ name, value }) =>
     /confirm|method/i.test(name === "onclick" ? value : name),
-  ) ||
-  Array.from(new URLSearchParams(link.search)).some(
-    ([name, value]) =>
-      /(nonce|tok|token|csrf|sesskey|auth)$/i.test(name) && !link.ownerDocument.URL.includes(value),
   );
 
 const sendsForm = "button:not([type=button i], [type=reset i]), [type=submit i], [type=image i]";
@@ -76,11 +71,23 @@ const sendsForm = "button:not([type=button i], [type=reset i]), [type=submit i],
 const getForm =
   "form:is([method=get i], [action]:not([method])):not([action=''], [action^='#'], [action^='javascript:' i])";
 
-/** A script may send these as soon as they are written. Most texts wait for a button, also where there is no form. */
-const sentByWriting = `:is([onchange], [onchange] *):not(${getForm} *)`;
-
-/** The same for what is chosen, where no button sends it. No page tells what its scripts listen for. */
-const sentByChange = `:is([onchange], [onchange] *, [onclick], :not(form:has(${sendsForm}) *)):not(${getForm} *)`;
+/**
+ * Whether a script may send a field as soon as it is changed: no page tells what its scripts listen for. Most texts wait
+ * for a button, also where there is no form. What is chosen does so in a form that shows one: a hidden one is for those
+ * without scripts.
+ */
+function isSentAtOnce(element: HTMLElement, isWritten: boolean): boolean {
+  if (element.closest(getForm)) return false;
+  if (element.closest("[onchange]")) return true;
+  if (isWritten) return false;
+  const form = element.closest("form");
+  const buttons = [...(form?.querySelectorAll(`${sendsForm}, [type=button i]`) ?? [])];
+  return (
+    element.matches("[onclick]") ||
+    !buttons.some((button) => button.matches(sendsForm)) ||
+    !buttons.some((button) => button.checkVisibility())
+  );
+}
 
 /** Whether there is something else to press in a heading that unfolds a part of the page. */
 const holdsControl = (part: Element | ShadowRoot): boolean =>
@@ -98,9 +105,17 @@ function sharesButton(element: HTMLElement): boolean {
   );
 }
 
+/** Whether a click only shows another part of the page, as a tab does, or a button that tells whether it is unfolded. */
+const onlyShows = (element: HTMLElement): boolean =>
+  element.matches(
+    `:is([role=tab], [aria-expanded]):not(${plainLink}, input, form :is(${sendsForm}))`,
+  ) &&
+  !sharesButton(element) &&
+  !holdsControl(element);
+
 /** Whether a gesture only fills in a form, or nothing. */
 function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): boolean {
-  const waits = mayFill && !element.matches(gesture === "write" ? sentByWriting : sentByChange);
+  const waits = mayFill && !isSentAtOnce(element, gesture === "write");
   if (gesture === "click") {
     // Old booking pages have times to choose in fields.
     if (element.closest("[onclick]")) return false;
@@ -335,6 +350,7 @@ const actions: PageActions = {
       if (!mayFill || gesture !== "click") return null;
       return { fillsIn: element.matches(changedByClick) ? "choice" : "focus" };
     }
+    if (gesture === "click" && element && onlyShows(element)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const link = element as HTMLAnchorElement;
       if (/^https?:/.test(link.href) && !isGuarded(link)) return { opens: link.href };

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { isGuardedAddress } from "#bridge/shared/guarded-address.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -12,7 +13,12 @@ import type { EmbeddedView, MayPost, WindowEndpoint } from "#host/desktop/types.
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
-import { askBeforeChoosing, noteNamedAddresses } from "../tools/composed-texts.ts";
+import {
+  askBeforeChoosing,
+  isNamedByUser,
+  noteNamedAddresses,
+  withoutProtocol,
+} from "../tools/composed-texts.ts";
 import { isPreviewOf, mayTryOut } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress, type Press } from "./ask-before.ts";
@@ -302,7 +308,7 @@ export class BrowserAutomation {
       this.#assertOwnPage(this.#extension, { name, args, call });
       const url = URL.parse(asText(args.url));
       const pages = { appIds: [appId], openedByUser: new Set<string>() };
-      if (beforeSubmission && mayPress(name, args))
+      if (beforeSubmission && mayPress({ name, args, call }, null))
         await beforeSubmission({ operation: name, ...args });
       else await askBeforeOperation({ name, args, page: null }, call);
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
@@ -338,7 +344,7 @@ export class BrowserAutomation {
     const describe = (mayFill: boolean) =>
       describePress(currentPage.get(), { name, args, call, mayFill });
     // A mission asks each time that something is sent.
-    const maySend = mayChange(name, args) || mayPress(name, args);
+    const maySend = mayChange(name, args) || mayPress({ name, args, call }, page);
     const found = beforeSubmission && maySend && (await describe(true));
     const filling = found && "fillsIn" in found ? found.fillsIn : undefined;
     const sent = found && !("fillsIn" in found) && found;
@@ -450,10 +456,20 @@ function formatReading(
 }
 
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
-function mayPress(name: string, { keys }: OperationArgs): boolean {
+function mayPress({ name, args: { keys, url }, call }: OwnOperation, page: URL | null): boolean {
   if (name === "send_keys") return gestureOfKeys(asText(keys)) !== "move";
+  // A text may name an address that does what a press on its link would.
+  const address = opensAddress.has(name) && URL.parse(asText(url));
+  if (address)
+    return (
+      isGuardedAddress(address.href, page?.href ?? "") &&
+      !mayTryOut(address, call) &&
+      !isNamedByUser(withoutProtocol(address.href), call.chatId)
+    );
   return ["click_element", "select_dropdown_option", "execute_js"].includes(name);
 }
+
+const opensAddress = new Set(["go_to_url", "open_tab"]);
 
 const actsOnElement = new Set(["click_element", "input_text", "select_dropdown_option"]);
 
@@ -485,6 +501,7 @@ async function describePress(
   }: { name: string; args: OperationArgs; call: ToolCall; mayFill: boolean },
 ): Promise<Press | { opens: string } | { fillsIn: "focus" | "choice" } | null> {
   const address = URL.parse(page.url());
+  if (opensAddress.has(name)) return { operation: name, ...args, page: page.url() };
   const dialog = page.openDialog();
   // From its app a script may also write to another site, as to a team's chat.
   const isOutward = /(?:https?|wss?):|["'`]\/\//i.test(

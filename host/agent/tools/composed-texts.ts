@@ -268,7 +268,7 @@ function isNamedByOthers(address: string, chatId: number): boolean {
   return homePage.test(address) || isNamedByUser(address, chatId);
 }
 
-function isNamedByUser(address: string, chatId: number): boolean {
+export function isNamedByUser(address: string, chatId: number): boolean {
   const wanted = decode(address);
   const { content, role, chatId: chat } = messages;
   return db

@@ -675,11 +675,13 @@ describe("the agent's tool", () => {
   });
 
   test("a mission's worker follows a link that its site guards only with an approval", async () => {
-    const { turn } = startWorkerTurn([]);
+    const { turn } = startWorkerTurn(["approved"]);
     const links = [
       `<a href="done?c=7&action=trash&_wpnonce=3f2a">Trash</a>`,
       `<a href="done?id=7" onclick="return confirm('Delete Ann?')">Delete</a>`,
       `<a href="done" data-turbo-method="delete">Remove</a>`,
+      `<a href="done?do=react&csrfKey=3f2a">Like</a>`,
+      `<a href="https://scanner.example/?url=${encodeURIComponent(site("done?tok=3f2a"))}">Yes</a>`,
       `<a href="done?token=of-session">Orders</a>`,
     ];
     const headers = { "Content-Type": "text/html" };
@@ -688,10 +690,31 @@ describe("the agent's tool", () => {
     server.script(/GET .*done/, done);
     await turn.run("go_to_url", { url: site("admin?token=of-session") });
     await turn.run("read_page");
-    for (const index of [0, 1, 2])
+    for (const index of [0, 1, 2, 3, 4])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    expect(await turn.run("go_to_url", { url: site("done?tok=3f2a") })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
-    expect(await turn.run("click_element", { index: 3 })).toContain("done?token=of-session");
+    expect(await turn.run("click_element", { index: 5 })).toContain("done?token=of-session");
+    turn.window.destroy();
+  });
+
+  test("a mission's worker unfolds a page, and changes nothing there that no button sends", async () => {
+    const { turn, asked } = startWorkerTurn([]);
+    const html = `<button role="tab" onclick="prices.hidden = false">Prices</button> <p id="prices" hidden>Tea 20</p>
+      <button aria-expanded="false" onclick="more.hidden = false">More</button> <p id="more" hidden>Coffee 30</p>
+      <form method="post"><input type="checkbox" aria-label="Public"><button hidden>Save</button></form>
+      <form method="post"><button aria-expanded="false">Order</button></form>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*parts/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("parts") });
+    await turn.run("read_page");
+    for (const index of [0, 1]) await turn.run("click_element", { index });
+    expect(await turn.run("cache_content")).toMatch(/Tea 20.*Coffee 30/);
+    expect(asked).toEqual([]);
+    for (const index of [2, 3])
+      expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    await turn.run("go_to_url", { url: site("parts") });
+    expect(await turn.run("send_keys", { keys: "ArrowRight" })).toContain("BLOCKED");
     turn.window.destroy();
   });
 

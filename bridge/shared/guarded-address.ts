@@ -1,0 +1,13 @@
+const token = /(nonce|tok|token|csrf(_?key)?|(sess|post|form)_?key|formhash|auth)$/i;
+
+/**
+ * Whether a site guards an address by a token, without which no other site can lead there, as it does where something is
+ * deleted or an invitation is answered. A mail's link may lead there by way of a scanner. A token that the address of
+ * the `page` has, too, is that of the session.
+ */
+export const isGuardedAddress = (address: string, page: string): boolean =>
+  Array.from(URL.parse(address)?.searchParams ?? []).some(
+    ([name, value]) =>
+      (token.test(name) && !page.includes(value)) ||
+      (/^https?:/i.test(value) && isGuardedAddress(value, page)),
+  );
