@@ -417,18 +417,21 @@ test("a version at which the user only looks gets the entries in its own form, a
   expect(await page.evaluate("sessionStorage.orders")).toBeUndefined();
 });
 
-test("what the user enters during a look at a version is named after it, and can come back", async () => {
+test.each([
+  ["is named after it, and can come back", "Emil"],
+  ["is named also if another entry says the same", "Anna"],
+])("what the user enters during a look at a version %s", async (_, name) => {
   const { present, at, tell } = await lookAtFormer();
-  const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
+  const entered = `[{"name":"Anna"},{"name":"Ben"},{"name":"${name}"}]`;
   await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
+  await page.evaluate(`localStorage.setItem("orders", '${entered}')`);
   // The files of the newer version come before the word that the look has ended.
   await page.goto(page.url());
   await page.evaluate(`localStorage.setItem("orders", '[{"person":"Emil"}]')`);
   await expect.poll(() => tell({ since: at, isLook: false, at }).then(readOrders)).toBe(present);
-  await waitForLoss("Emil");
-  await bringBack("Emil");
-  await expect.poll(readOrders).toBe(withEmil);
+  await waitForLoss(name);
+  await bringBack(name);
+  await expect.poll(readOrders).toBe(entered);
 });
 
 test("what the user enters during a look can come back after the program has ended", async () => {

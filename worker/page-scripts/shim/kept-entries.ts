@@ -27,7 +27,7 @@ export function findLacking(copy: Entries, present = readStorage()) {
     Object.entries(copy).filter(([key, value]) => value !== present[key]),
   );
   const now = Object.fromEntries(Object.entries(present).filter(isChanged));
-  return { changed, missing: findMissing(changed, now) };
+  return { changed, now, missing: findMissing(changed, now) };
 }
 
 /** The time in which one version of the app's code has run. */

@@ -416,6 +416,7 @@ export async function findMissingInStores(copy: number) {
   const stores = await readCopies(keys);
   return {
     changed: Object.fromEntries(stores.map(({ key, former }) => [key[2], former])),
+    now: Object.fromEntries(stores.map(({ key, present }) => [key[2], present])),
     missing: stores.flatMap(({ former, present }) => findMissing(former, present)),
   };
 }

@@ -1,6 +1,5 @@
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { changeKept, type Entries, periodOf, readStorage } from "./kept-entries.ts";
-import { findMissing } from "./stored-form.ts";
 import { loadAndGoOn } from "./typed-fields.ts";
 
 /** Goes with the frame, so no later page takes a look for the present app. */
@@ -56,8 +55,9 @@ async function keepEntered(present: Entries): Promise<void> {
     const former = Number(sessionStorage.getItem(enteredName));
     kept.lacking = kept.lacking.filter((copy) => copy !== former);
     period.copies = period.copies.filter((copy) => copy !== former);
-    if (findMissing(entries, [before, present]).length === 0) return;
-    const copy = await copies.add(period, { ...present, ...entries });
+    const entered = Object.entries(entries).filter(([name, value]) => value !== before[name]);
+    if (entered.length === 0) return;
+    const copy = await copies.add(period, { ...present, ...Object.fromEntries(entered) });
     kept.lacking.push(copy);
     sessionStorage.setItem(enteredName, `${copy}`);
   });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findMissing, hasOtherForm, replacesAll } from "./stored-form.ts";
+import { findMissing, hasOtherForm, isMissed, replacesAll } from "./stored-form.ts";
 
 const anna = { id: 1, name: "Anna Berg", price: 10 };
 
@@ -59,4 +59,16 @@ test("a list is replaced once none of its entries is left", () => {
   expect(replacesAll(JSON.stringify([anna, ben]), JSON.stringify([ben]))).toBe(false);
   expect(replacesAll("Call Anna", "Call Ann")).toBe(false);
   expect(replacesAll("light", "dark")).toBe(false);
+});
+
+test("amounts are missed once there are fewer entries, and not where they have changed", () => {
+  const sales = [
+    { id: 1, customer: 7, price: 10 },
+    { id: 2, customer: 7, price: 20 },
+  ];
+  const isMissedIn = (present: unknown) =>
+    isMissed({ sales }, { sales: present }, findMissing({ sales }, { sales: present }));
+  expect(isMissedIn(sales.map((sale) => ({ ...sale, price: sale.price * 2 })))).toBe(false);
+  expect(isMissedIn([sales[0]])).toBe(true);
+  expect(isMissed({ sales: [...sales, sales[0]] }, { sales }, [])).toBe(true);
 });

@@ -49,8 +49,20 @@ export function findMissing(former: unknown, present: unknown): Leaf[] {
   return entries.filter((entry) => !wordsOf(entry).every((word) => words.has(word)));
 }
 
-/** Whether the user would miss it: code may have changed all amounts, as he has told. */
-export const isMissed = (former: unknown, missing: Leaf[]): boolean =>
+/** Also of those within entries. */
+function countEntries(stored: unknown): number {
+  const value = open(stored);
+  if (!isRecord(value)) return 0;
+  const length = Array.isArray(value) ? value.length : 0;
+  return Object.values(value).reduce<number>((sum, part) => sum + countEntries(part), length);
+}
+
+/**
+ * Whether the user would miss it: code may have changed all amounts, as he has told. A sale may be nothing but numbers,
+ * and all of them may stand in others.
+ */
+export const isMissed = (former: unknown, present: unknown, missing: Leaf[]): boolean =>
+  countEntries(former) > countEntries(present) ||
   missing.some((entry) => /\p{L}/u.test(`${entry}`)) ||
   (missing.length > 0 && missing.length === entriesIn(former).length);
 

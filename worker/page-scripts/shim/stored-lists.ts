@@ -233,12 +233,12 @@ export function keepStoredLists(): void {
   const tellOfLosses = async (kept: Kept, copies: Copies) => {
     const all = new Set<string>();
     for (const copy of new Set(kept.lacking)) {
-      const { changed, missing } = isOfStores(copy)
+      const { changed, now, missing } = isOfStores(copy)
         ? await findMissingInStores(copy)
         : findLacking((await copies.read(copy)) ?? {});
       // Also a tick, or an amount that stands in another entry, too.
       const isReplaced = kept.periods.some((one) => one.isReplaced && one.copies[0] === copy);
-      if (isMissed(changed, missing) || (isReplaced && hasEntries(changed)))
+      if (isMissed(changed, now, missing) || (isReplaced && hasEntries(changed)))
         all.add(describe(missing.length > 0 ? [] : changed, missing) || Object.keys(changed)[0]!);
       // Some may be there again, as by a redo.
       else kept.lacking = kept.lacking.filter((one) => one !== copy);
