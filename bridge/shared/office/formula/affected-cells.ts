@@ -16,7 +16,7 @@ import { FormulaError } from "./values.ts";
 /** `sheet` is the position of the sheet in its workbook. */
 export type WorkbookPosition = CellPosition & { sheet: number };
 
-type RowFormula = FormulaInputs & { col: number };
+export type RowFormula = FormulaInputs & { col: number };
 
 /** Called with the position of each formula. */
 type FormulaTest = (formula: RowFormula, sheet: number, row: number) => boolean;

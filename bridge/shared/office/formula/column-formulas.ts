@@ -2,8 +2,8 @@
 // total would leave it out.
 import { isTotalLabel } from "../total-label.ts";
 import type { CellPosition } from "./addresses.ts";
-import { formulasOfRow } from "./affected-cells.ts";
-import { hasFigure } from "./cell-values.ts";
+import { formulasOfRow, type RowFormula } from "./affected-cells.ts";
+import { hasFigure, shiftCell } from "./cell-values.ts";
 import {
   balanceBefore,
   columnsRead,
@@ -13,20 +13,30 @@ import {
   nextFilled,
   readsOtherRow,
 } from "./chains.ts";
-import { isTotalAt } from "./moves.ts";
+import type { Span } from "./moves.ts";
 import { cellAt, formulaIn, type Grid, type PlacedCell, type SheetCell } from "./sheet.ts";
 
-/** Whether a row adds up several rows above it, or is called a total. */
-const isTotalRow = (grid: Grid, row: number): boolean =>
-  (grid[row] ?? []).some(
-    (cell) => isTotalLabel(cell.text) || isTotalAt(formulaIn(cell), "row", row),
-  ) ||
-  formulasOfRow(grid[row] ?? []).some(({ col, references }) =>
-    references.some(
-      ({ sheet, range: { minRow, maxRow, minCol } }) =>
-        sheet === null && minCol === col && minRow < maxRow && maxRow < row,
-    ),
+/** Whether a row adds up several others above it in its columns, and not as the entry before does, or is called a total. */
+export const isTotalRow = (grid: Grid, row: number, cols?: Span): boolean => {
+  const isOwn = (col: number) => !cols || (col >= cols[0] && col <= cols[1]);
+  const isSum = ({ col, references }: RowFormula) => {
+    const above = references.flatMap(({ sheet, range }) =>
+      sheet === null && range.minCol === col && range.maxRow < row
+        ? [range.minRow, range.maxRow]
+        : [],
+    );
+    const cell = cellAt(grid, { row, col });
+    return (
+      new Set(above).size > 1 &&
+      !isSame(shiftCell(cell, -1, 0), cellAt(grid, { row: row - 1, col }))
+    );
+  };
+  return (
+    isTotalLabel(
+      (grid[row] ?? []).find(({ text }, col) => text !== "" && isOwn(col))?.text ?? "",
+    ) || formulasOfRow(grid[row] ?? []).some((formula) => isOwn(formula.col) && isSum(formula))
   );
+};
 
 /** The entries within five rows, up (-1) or down, to a total. Between them may be free rows, or the name of a month. */
 function entriesBeside(grid: Grid, row: number, step: number): number[] {

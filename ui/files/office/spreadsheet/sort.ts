@@ -4,13 +4,11 @@ import {
   hasFigure,
   isFormula,
   readTypedCell,
-  shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { orderOf } from "#bridge/shared/office/formula/compare.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
-  findInputs,
   type Reference,
   rewriteReferences,
   shiftReference,
@@ -21,12 +19,8 @@ import type {
   SheetRange,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
-import {
-  isClosingRow,
-  isOpeningRow,
-  isSame,
-  sortBalances,
-} from "#bridge/shared/office/formula/chains.ts";
+import { isClosingRow, isOpeningRow, sortBalances } from "#bridge/shared/office/formula/chains.ts";
+import { isTotalRow } from "#bridge/shared/office/formula/column-formulas.ts";
 import type { Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
@@ -39,7 +33,6 @@ import {
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
-import { isTotalLabel } from "#bridge/shared/office/total-label.ts";
 import { FormulaError, type FormulaValue } from "#bridge/shared/office/formula/values.ts";
 
 /** The rows to sort. What stands beside their columns stays where it is. */
@@ -51,35 +44,6 @@ interface TableRows {
 
 const isFilled = (cell: SheetCell) => cell.text !== "";
 const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
-
-/** A row that sums up the rows above it, from the first entry on: above that may stand the name of a group. */
-function isTotal(
-  grid: Grid,
-  row: number,
-  [firstCol, lastCol]: Span,
-  firstRow: number,
-  firstEntry: number,
-): boolean {
-  const cells = (grid[row] ?? []).slice(firstCol, lastCol + 1);
-  // The second entry of a running balance reads the first one, and no more of the list.
-  const readsAbove = (cell: SheetCell, at: number) => {
-    if (!isFormula(cell)) return false;
-    // Entries may look something up in a table beside the list.
-    const above = findInputs(cell.text).references.filter(
-      ({ sheet, range }) =>
-        sheet === null &&
-        range.maxRow < row &&
-        range.maxRow >= firstRow &&
-        range.minCol >= firstCol &&
-        range.maxCol <= lastCol,
-    );
-    const first = Math.min(...above.map(({ range }) => Math.max(range.minRow, firstRow)));
-    if (first > firstEntry || !above.some(({ range }) => range.maxRow > first)) return false;
-    // What the entry before has as well is no sum of the list, such as a number from =MAX(A$2:A8)+1.
-    return !isSame(shiftCell(cell, -1, 0), cellAt(grid, { row: row - 1, col: firstCol + at }));
-  };
-  return isTotalLabel(cells.find(isFilled)?.text ?? "") || cells.some(readsAbove);
-}
 
 const holdsTexts = (cells: readonly SheetCell[]) =>
   cells.every(
@@ -196,8 +160,7 @@ function rowsOfList(
   let firstEntry = top;
   while (firstEntry <= maxRow && holdsTexts(own[firstEntry] ?? [])) firstEntry++;
   let end = top - 1;
-  const isEnd = (row: number) =>
-    isTotal(grid, row, [minCol, maxCol], top, firstEntry) || isClosingRow(grid, row);
+  const isEnd = (row: number) => isTotalRow(grid, row, [minCol, maxCol]) || isClosingRow(grid, row);
   while (end < maxRow && !(end >= top && isEnd(end + 1))) end++;
   // The cell right below a list, where the next entry is typed, counts as a part of it.
   while (end > top && filledCells(own[end]) === 0) end--;
