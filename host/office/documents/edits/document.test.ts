@@ -625,3 +625,27 @@ test("lines that change places keep their looks", async () => {
   );
   expect(now).toEqual(old!.toReversed());
 });
+
+test("the photo of a pupil goes along with his row", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const cell = (content: string) => `<w:tc><w:p><w:r>${content}</w:r></w:p></w:tc>`;
+  const pupils = ["Moussa", "Amina", "Idriss"];
+  const rows = pupils.map((name) => {
+    const photo = cell(`<w:drawing><!-- ${name}.png --></w:drawing>`);
+    return `<w:tr>${photo}${cell(`<w:t>${name} 3 B</w:t>`)}</w:tr>`;
+  });
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    "<w:body>",
+    `<w:body><w:tbl>${rows.join("")}</w:tbl>`,
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(entries)));
+  const { tree: changed, replaced } = changeDocument(tree, [
+    { delete_row: "Moussa" },
+    { after_row: "Idriss", cells: ["", "Moussa 3 B"] },
+    { delete_row: "Amina" },
+  ]);
+  expect(replaced).toEqual(["Row that is gone:  | Amina 3 B"]);
+  const written = partsOf(await generateOfficeDocument(changed))["word/document.xml"]!;
+  expect(written.match(/\w+(?=\.png| 3 B)/g)).toEqual(["Idriss", "Idriss", "Moussa", "Moussa"]);
+});

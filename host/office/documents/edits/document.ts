@@ -35,10 +35,14 @@ const unmarkedChange =
   "Track Changes is on in this document, but this change is not marked in it. Say so in your answer: the user may have to tell others what has changed.";
 
 export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
-  const replaced = tree.marksChanges ? [unmarkedChange] : [];
+  const gone: TableRow[] = [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
-    changePlace(before, change, (row) => void replaced.push(`Row that is gone: ${row}`));
+    changePlace(before, change, gone);
   const changed = keepMoved(tree, changes.reduce(changeOnce, tree));
+  const replaced = [
+    ...(tree.marksChanges ? [unmarkedChange] : []),
+    ...gone.map((row) => `Row that is gone: ${textsOf(row).join(" | ")}`),
+  ];
   return { tree: keepPictures(tree, changed), replaced };
 }
 
@@ -53,22 +57,18 @@ function refuseNewNotes({ find = "", replace = "", cells = [] }: DocumentChange)
     );
 }
 
-function changePlace(
-  tree: DocumentTree,
-  change: DocumentChange,
-  noteDeleted: (row: string) => void,
-): DocumentTree {
+function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[]): DocumentTree {
   const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
   refuseNewNotes(change);
   if (find !== undefined && replace !== undefined)
     return replaceOnce(tree, { find, replace, all }, changeDocumentTexts);
   if (deletedRow !== undefined)
-    return changeRow(tree, deletedRow, (_row, text) => {
-      noteDeleted(text);
+    return changeRow(tree, deletedRow, (row) => {
+      gone.push(row);
       return [];
     });
   if (afterRow !== undefined && cells)
-    return changeRow(tree, afterRow, (row) => [row, rowLike(row, cells)]);
+    return changeRow(tree, afterRow, (row) => [row, bringBack(rowLike(row, cells), gone)]);
   throw new Error(
     'A change is { "find", "replace" }, { "after_row", "cells" } or { "delete_row" }.',
   );
@@ -100,11 +100,27 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
   return { cells, like: row.sourceId };
 }
 
+const textsOf = ({ cells }: TableRow) =>
+  cells.map((cell) => officeTextLines(cell.children).join(" "));
+
+/** A row that is deleted here and added there was moved: the photo of a pupil goes along with his name. */
+function bringBack(row: TableRow, gone: TableRow[]): TableRow {
+  const text = looseMatcher(textsOf(row).join("|"));
+  const at = gone.findIndex((each) => textsOf(each).join("|").replace(text, "") === "");
+  if (at < 0) return row;
+  const [old] = gone.splice(at, 1);
+  const cells = row.cells.map((cell, index) => ({
+    ...cell,
+    children: old?.cells[index]?.children ?? cell.children,
+  }));
+  return { ...row, cells };
+}
+
 /** The row is known by a text in it. */
 function changeRow(
   tree: DocumentTree,
   quote: string,
-  change: (row: TableRow, text: string) => TableRow[],
+  change: (row: TableRow) => TableRow[],
 ): DocumentTree {
   const cells = readCells(withHiddenTexts(quote, quote)[0]).map((cell) => textOf(readWords(cell)));
   const matcher = looseMatcher(cells.join(" ").trim());
@@ -115,10 +131,9 @@ function changeRow(
         return { other: { ...block.other, blocks: changeTables(block.other.blocks) } };
       if (!("table" in block)) return block;
       const rows = block.table.rows.flatMap((row) => {
-        const texts = row.cells.map((cell) => officeTextLines(cell.children).join(" "));
-        if (texts.join(" ").search(matcher) < 0) return row;
+        if (textsOf(row).join(" ").search(matcher) < 0) return row;
         count++;
-        return change(row, texts.join(" | "));
+        return change(row);
       });
       return { table: { ...block.table, rows } };
     });
