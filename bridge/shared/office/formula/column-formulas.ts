@@ -58,12 +58,13 @@ function commonFormula(
   entries: number[],
   isTable = false,
 ): SheetCell | undefined {
-  const before = (at: number) => balanceBefore(grid, { row: at, col }) ?? at;
-  const balances = entries.filter((at) => before(at) !== at);
-  const next = balances.find((at) => (before(at) - row) * (at - row) < 0);
+  const before = (at: number) => balanceBefore(grid, { row: at, col });
+  const [nearest, another] = entries
+    .filter((at) => before(at) !== undefined)
+    .toSorted((a, b) => Math.abs(a - row) - Math.abs(b - row));
   // An entry in a list of balances surely has one.
-  if (next !== undefined && balances.length > 1 && !isTotalRow(grid, before(next)))
-    return copyToRow(grid, { row: next, col }, row);
+  if (nearest !== undefined && another !== undefined && !isTotalRow(grid, before(nearest)!))
+    return copyToRow(grid, { row: nearest, col }, row);
   const isWithin = entries.some((at) => at < row) && entries.some((at) => at > row);
   const copyOf = (at: number) => {
     const beside = nextFilled(grid, row, [col], Math.sign(at - row)) ?? at;

@@ -768,6 +768,12 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [100, 101, 103, 107, 117, 101, 107],
   ],
   [
+    "a third expense is taken from what is left of a budget",
+    [["Left", "1000"], ["=B1-B2", "300"], ["=A2-B3", "200"], ["=A3-B4", "100"], [], ["=A4"]],
+    (session) => session.setText({ row: 4, col: 1 }, "50"),
+    ["Left", 700, 500, 400, 350, 350],
+  ],
+  [
     "an entry above the first one of a list without a heading has no balance",
     [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"]],
     (session) => {
