@@ -18,7 +18,8 @@ const rules = [
     category: "external_communication",
     flag: "blockExternalCommunication",
     name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])(?:send|reply|publish(?!e)|(?:post|forward|create|add|schedule)_(?:[a-z]+_)*(?:message|comment|tweet|post)s?(?![a-z]))|^submit_to_website$/,
-    args: (text: string) => text.includes("webhook"),
+    // Some services send by a mere address. Manuals describe a function of that name, and ask for nothing.
+    args: (text: string) => /webhook|\/\/hooks?\.|(?:send|post)message\?/.test(text),
   },
   {
     category: "git_push",
