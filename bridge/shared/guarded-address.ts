@@ -1,4 +1,4 @@
-const token = /(nonce|tok|token|csrf(_?key)?|(sess|post|form)_?key|formhash|auth)$/i;
+const token = /(nonce|tok|token|csrf(_?key)?|(sess|post|form)_?key|formhash|auth|^signature)$/i;
 
 /**
  * Whether a site guards an address by a token, without which no other site can lead there, as it does where something is

@@ -692,7 +692,7 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     for (const index of [0, 1, 2, 3, 4])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
-    expect(await turn.run("go_to_url", { url: site("done?tok=3f2a") })).toContain("BLOCKED");
+    expect(await turn.run("go_to_url", { url: site("done?signature=3f2a") })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
     expect(await turn.run("click_element", { index: 5 })).toContain("done?token=of-session");
     turn.window.destroy();
