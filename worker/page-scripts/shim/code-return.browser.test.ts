@@ -140,6 +140,25 @@ test("an undo names a list in which only ticks are gone, until a redo returns th
   }
 });
 
+test("a list in which an undo has taken back ticks is not named once they stand there again, among others", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name, isPaid: false })))");
+  const ticked = '{"person":"Anna","isPaid":true},{"person":"Ben","isPaid":false}';
+  await page.evaluate(`localStorage.setItem("orders", '[${ticked}]')`);
+  await whenKept();
+  const at = Date.now();
+  await expect
+    .poll(async () => {
+      await post({ type: "morvint-code-went-back", since, isRedo: false, at });
+      return readOrders();
+    })
+    .toBe(people);
+  await waitForLoss("Anna, Ben");
+  await panel.evaluate("received.splice(0)");
+  await page.evaluate(`localStorage.setItem("orders", '[${ticked},{"person":"Emil"}]')`);
+  await waitForNoLoss();
+});
+
 test("an undo returns what code has just replaced, also where the session's storage has no room for it", async () => {
   const since = Date.now();
   await enterAndChange("read()");

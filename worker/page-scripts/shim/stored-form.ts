@@ -49,12 +49,17 @@ export function findMissing(former: unknown, present: unknown): Leaf[] {
   return entries.filter((entry) => !wordsOf(entry).every((word) => words.has(word)));
 }
 
-/** Also of those within entries. */
-function countEntries(stored: unknown): number {
+/** The entries of all lists, but not those within an entry. */
+function listEntries(stored: unknown): unknown[] {
   const value = open(stored);
-  if (!isRecord(value)) return 0;
-  const length = Array.isArray(value) ? value.length : 0;
-  return Object.values(value).reduce<number>((sum, part) => sum + countEntries(part), length);
+  if (!isRecord(value)) return [];
+  return Array.isArray(value) ? value : Object.values(value).flatMap(listEntries);
+}
+
+/** Whether an entry does not stand there any more as it was. */
+export function hasChangedEntries(former: unknown, present: unknown): boolean {
+  const known = new Set(listEntries(present).map((entry) => JSON.stringify(entry)));
+  return listEntries(former).some((entry) => !known.has(JSON.stringify(entry)));
 }
 
 /**
@@ -62,7 +67,7 @@ function countEntries(stored: unknown): number {
  * and all of them may stand in others.
  */
 export const isMissed = (former: unknown, present: unknown, missing: Leaf[]): boolean =>
-  countEntries(former) > countEntries(present) ||
+  listEntries(former).length > listEntries(present).length ||
   missing.some((entry) => /\p{L}/u.test(`${entry}`)) ||
   (missing.length > 0 && missing.length === entriesIn(former).length);
 

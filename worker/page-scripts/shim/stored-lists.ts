@@ -22,7 +22,14 @@ import {
 } from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
-import { describe, findMissing, hasEntries, isMissed, replacesAll } from "./stored-form.ts";
+import {
+  describe,
+  findMissing,
+  hasChangedEntries,
+  hasEntries,
+  isMissed,
+  replacesAll,
+} from "./stored-form.ts";
 import { hasDraft, keepFieldsOfUpdate, loadAndGoOn, noteSaving } from "./typed-fields.ts";
 
 /** An app saves what it begins with, and then what it has loaded. Some pretend to load for a second. */
@@ -238,7 +245,7 @@ export function keepStoredLists(): void {
         : findLacking((await copies.read(copy)) ?? {});
       // Also a tick, or an amount that stands in another entry, too.
       const isReplaced = kept.periods.some((one) => one.isReplaced && one.copies[0] === copy);
-      if (isMissed(changed, now, missing) || (isReplaced && hasEntries(changed)))
+      if (isMissed(changed, now, missing) || (isReplaced && hasChangedEntries(changed, now)))
         all.add(describe(missing.length > 0 ? [] : changed, missing) || Object.keys(changed)[0]!);
       // Some may be there again, as by a redo.
       else kept.lacking = kept.lacking.filter((one) => one !== copy);
