@@ -649,3 +649,16 @@ test("the photo of a pupil goes along with his row", async () => {
   const written = partsOf(await generateOfficeDocument(changed))["word/document.xml"]!;
   expect(written.match(/\w+(?=\.png| 3 B)/g)).toEqual(["Idriss", "Idriss", "Moussa", "Moussa"]);
 });
+
+test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| Ann | Bob |"])(
+  "a text that is written below %j stands behind the table",
+  async (find) => {
+    const table = { table: { rows: [rowOf("Owner", "Tenant"), rowOf("Ann", "Bob")] } };
+    const file = await generateOfficeDocument({ sections: [{ children: [table] }] });
+    const behind = "\n\n# Annex\n\nThe keys.";
+    const { text } = await change(file, { find, replace: find + behind });
+    expect(text).toBe(`| Owner | Tenant |\n| --- | --- |\n| Ann | Bob |${behind}`);
+    const middle = { find: "Owner | Tenant", replace: `Owner | Tenant${behind}` };
+    await expect(change(file, middle)).rejects.toThrow("quote its last row");
+  },
+);

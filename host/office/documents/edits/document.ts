@@ -2,6 +2,7 @@
 import type {
   DocumentBlock,
   DocumentTree,
+  Table,
   TableCell,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
@@ -12,7 +13,7 @@ import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { keepMoved } from "./keep-moved.ts";
 import { keepPictures } from "./keep-pictures.ts";
-import { readCells, replaceOnce } from "./replace-once.ts";
+import { readCells, type Replacement, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
 
 export interface DocumentChange {
@@ -60,8 +61,12 @@ function refuseNewNotes({ find = "", replace = "", cells = [] }: DocumentChange)
 function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[]): DocumentTree {
   const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
   refuseNewNotes(change);
-  if (find !== undefined && replace !== undefined)
-    return replaceOnce(tree, { find, replace, all }, changeDocumentTexts);
+  if (find !== undefined && replace !== undefined) {
+    const replacement = { find, replace, all };
+    return (
+      writeBehindTable(tree, replacement) ?? replaceOnce(tree, replacement, changeDocumentTexts)
+    );
+  }
   if (deletedRow !== undefined)
     return changeRow(tree, deletedRow, (row) => {
       gone.push(row);
@@ -122,29 +127,70 @@ function changeRow(
   quote: string,
   change: (row: TableRow) => TableRow[],
 ): DocumentTree {
+  const changed = changeTable(tree, quote, (table, at) => {
+    const rows = table.rows.flatMap((row, index) => (index === at ? change(row) : row));
+    return [{ table: { ...table, rows } }];
+  });
+  if (changed) return changed;
+  throw new Error(`No table row has the text ${JSON.stringify(quote)}.`);
+}
+
+/** Undefined when no table has the row. */
+function changeTable(
+  tree: DocumentTree,
+  quote: string,
+  change: (table: Table, at: number) => DocumentBlock[],
+): DocumentTree | undefined {
   const cells = readCells(withHiddenTexts(quote, quote)[0]).map((cell) => textOf(readWords(cell)));
   const matcher = looseMatcher(cells.join(" ").trim());
   let count = 0;
   const changeTables = (blocks: DocumentBlock[]): DocumentBlock[] =>
-    blocks.map((block) => {
+    blocks.flatMap((block) => {
       if ("other" in block && block.other.blocks)
         return { other: { ...block.other, blocks: changeTables(block.other.blocks) } };
       if (!("table" in block)) return block;
-      const rows = block.table.rows.flatMap((row) => {
-        if (textsOf(row).join(" ").search(matcher) < 0) return row;
-        count++;
-        return change(row);
-      });
-      return { table: { ...block.table, rows } };
+      const { rows } = block.table;
+      const places = [...rows.keys()].filter(
+        (at) => textsOf(rows[at]!).join(" ").search(matcher) >= 0,
+      );
+      count += places.length;
+      return places.length === 1 ? change(block.table, places[0]!) : block;
     });
   const sections = tree.sections.map((section) => ({
     ...section,
     children: changeTables(section.children),
   }));
-  if (count === 1) return { ...tree, sections };
-  throw new Error(
-    count === 0
-      ? `No table row has the text ${JSON.stringify(quote)}.`
-      : `${count} table rows have the text ${JSON.stringify(quote)}: quote more of the row.`,
-  );
+  if (count > 1)
+    throw new Error(
+      `${count} table rows have the text ${JSON.stringify(quote)}: quote more of the row.`,
+    );
+  return count === 1 ? { ...tree, sections } : undefined;
+}
+
+const isRow = (text: string) =>
+  text
+    .trim()
+    .split("\n")
+    .every((line) => line.includes("|"));
+
+/** What a model writes below the last row of a table stands behind that, and not in its last cell. */
+function writeBehindTable(
+  tree: DocumentTree,
+  { find, replace, all }: Replacement,
+): DocumentTree | undefined {
+  const [rows = "", ...texts] = replace.trim().split(/\n\s*\n/);
+  if (texts.length === 0 || !isRow(find) || !isRow(rows)) return undefined;
+  const edit = (before: DocumentTree, from: string, to: string) =>
+    replaceOnce(before, { find: from, replace: to, all }, changeDocumentTexts);
+  // As below a title, a new text has the looks of the nearest one.
+  const place = "\uFFFC";
+  const quote = find.trim().split("\n").at(-1)!;
+  const open = changeTable(tree, quote, (table, at) => {
+    if (at < table.rows.length - 1)
+      throw new Error("A text can't stand between the rows of a table: quote its last row.");
+    return [{ table }, { paragraph: { isTitle: true, text: place } }];
+  });
+  if (!open) return undefined;
+  const changed = rows === find.trim() ? open : edit(open, find, rows);
+  return edit(edit(changed, place, [place, ...texts].join("\n\n")), place, "");
 }

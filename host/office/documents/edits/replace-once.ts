@@ -14,7 +14,7 @@ import {
   textOf,
 } from "./written-text.ts";
 
-interface Replacement {
+export interface Replacement {
   find: string;
   replace: string;
   all?: boolean;
