@@ -20,7 +20,7 @@ async function conversation(
     id,
     role: id % 2 === 0 ? "user" : "assistant",
     content,
-    createdAt: new Date(2026, 0, 5),
+    createdAt: new Date(2026, 0, 5, 9, 30),
     model: "own",
     requestId: `request-${id}`,
     approvalState: id % 2 === 0 || undecided.includes(id) ? null : "approved",
@@ -54,7 +54,7 @@ function toolCall(id: string, tool: string, input: object, output?: string, end 
 }
 
 const reminder = (...outcomes: string[]) =>
-  `\n\n<system-reminder>\n${["Today is Monday, 5 January 2026.", ...outcomes].join("\n")}\n</system-reminder>`;
+  `\n\n<system-reminder>\n${["Today is Monday, 5 January 2026 at 09:30.", ...outcomes].join("\n")}\n</system-reminder>`;
 
 test("an answer is sent as it was, or to a model without its tools as what became of it", async () => {
   const read = { file_path: "a.tsx" };

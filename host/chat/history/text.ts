@@ -36,7 +36,7 @@ export function titleFromPrompt(prompt: string): string {
   return `${start.replace(/ \S*$/, "")}…`;
 }
 
-const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });
+const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full", timeStyle: "short" });
 
-/** Models guess the date unless they are told. */
+/** Models guess the date unless they are told, and with the time when "in an hour" is. */
 export const todayIs = (date: Date) => `Today is ${dates.format(date)}.`;

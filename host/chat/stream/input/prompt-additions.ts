@@ -147,9 +147,7 @@ export function describePlannerTasks(appId: number): string {
   if (leftOut > 0) lines.push(`[${leftOut} more tasks are not listed here.]`);
   const instruction =
     "The user enabled access to this project's Planner for this turn. Use this context when it helps. " +
-    "If you have the tools `create_planner_task` and `update_planner_task`, you can create and change its cards. " +
-    // Or "in an hour" would be due at a time that the model has guessed.
-    `It is now ${formatLocalTime(new Date())}.`;
+    "If you have the tools `create_planner_task` and `update_planner_task`, you can create and change its cards.";
   const tasks = lines.join("\n") || "No planner tasks exist for this project.";
   return `${instruction}\n\n${tasks}${describeOtherCards(project)}`;
 }
