@@ -626,28 +626,41 @@ test("lines that change places keep their looks", async () => {
   expect(now).toEqual(old!.toReversed());
 });
 
-test("the photo of a pupil goes along with his row", async () => {
+const pupils = ["| 1 | Moussa |  |", "| 2 | Amina |  |", "| 3 | Idriss |  |"];
+const quoted = pupils.join("\n");
+
+test.each([
+  [
+    [{ find: quoted, replace: [pupils[1], pupils[2], pupils[0]].join("\n") }],
+    "2Amina3Idriss1Moussa",
+  ],
+  [
+    [{ find: quoted, replace: "| 1 | Amina |  |\n| 2 | Idriss |  |\n| 3 | Moussa |  |" }],
+    "1Amina2Idriss3Moussa",
+  ],
+  [
+    [{ delete_row: "Moussa" }, { after_row: "Idriss", cells: ["1", "Moussa", ""] }],
+    "2Amina3Idriss1Moussa",
+  ],
+  [[{ find: "Amina", replace: "Zara" }], "1Moussa2Zara3Idriss"],
+])("the photo of a pupil goes along with the name after %j", async (changes, expected) => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const cell = (content: string) => `<w:tc><w:p><w:r>${content}</w:r></w:p></w:tc>`;
-  const pupils = ["Moussa", "Amina", "Idriss"];
-  const rows = pupils.map((name) => {
-    const photo = cell(`<w:drawing><!-- ${name}.png --></w:drawing>`);
-    return `<w:tr>${photo}${cell(`<w:t>${name} 3 B</w:t>`)}</w:tr>`;
+  const rows = ["Moussa", "Amina", "Idriss"].map((name, index) => {
+    const texts = [index + 1, name].map((text) => cell(`<w:t>${text}</w:t>`));
+    return `<w:tr>${texts.join("")}${cell(`<w:drawing><!-- ${name}.png --></w:drawing>`)}</w:tr>`;
   });
   parts["word/document.xml"] = parts["word/document.xml"]!.replace(
     "<w:body>",
     `<w:body><w:tbl>${rows.join("")}</w:tbl>`,
   );
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(entries)));
-  const { tree: changed, replaced } = changeDocument(tree, [
-    { delete_row: "Moussa" },
-    { after_row: "Idriss", cells: ["", "Moussa 3 B"] },
-    { delete_row: "Amina" },
-  ]);
-  expect(replaced).toEqual(["Row that is gone:  | Amina 3 B"]);
-  const written = partsOf(await generateOfficeDocument(changed))["word/document.xml"]!;
-  expect(written.match(/\w+(?=\.png| 3 B)/g)).toEqual(["Idriss", "Idriss", "Moussa", "Moussa"]);
+  const { written } = await change(zipSync(Object.fromEntries(entries)), ...changes);
+  const [table = ""] = /<w:tbl>.*?<\/w:tbl>/s.exec(partsOf(written)["word/document.xml"]!) ?? [];
+  expect(table.match(/(?<=<w:t[^>]*>)[^<]+/g)?.join("")).toBe(expected);
+  expect(table.match(/\w+(?=\.png)/g)).toEqual(
+    expected.replace("Zara", "Amina").match(/[A-Z][a-z]+/g),
+  );
 });
 
 test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| Ann | Bob |"])(

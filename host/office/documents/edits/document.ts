@@ -73,7 +73,7 @@ function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[
       return [];
     });
   if (afterRow !== undefined && cells)
-    return changeRow(tree, afterRow, (row) => [row, bringBack(rowLike(row, cells), gone)]);
+    return changeRow(tree, afterRow, (row) => [row, rowLike(row, cells)]);
   throw new Error(
     'A change is { "find", "replace" }, { "after_row", "cells" } or { "delete_row" }.',
   );
@@ -107,19 +107,6 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
 
 const textsOf = ({ cells }: TableRow) =>
   cells.map((cell) => officeTextLines(cell.children).join(" "));
-
-/** A row that is deleted here and added there was moved: the photo of a pupil goes along with his name. */
-function bringBack(row: TableRow, gone: TableRow[]): TableRow {
-  const text = looseMatcher(textsOf(row).join("|"));
-  const at = gone.findIndex((each) => textsOf(each).join("|").replace(text, "") === "");
-  if (at < 0) return row;
-  const [old] = gone.splice(at, 1);
-  const cells = row.cells.map((cell, index) => ({
-    ...cell,
-    children: old?.cells[index]?.children ?? cell.children,
-  }));
-  return { ...row, cells };
-}
 
 /** The row is known by a text in it. */
 function changeRow(

@@ -1,5 +1,12 @@
-import type { DocumentBlock, DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import type {
+  DocumentBlock,
+  DocumentTree,
+  Table,
+  TableCell,
+  TableRow,
+} from "#bridge/shared/office/document-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
+import { pairClauses } from "../codec/pair-clauses.ts";
 
 const paragraphOf = (block?: DocumentBlock) =>
   block && "paragraph" in block ? block.paragraph : undefined;
@@ -13,7 +20,8 @@ const blocksOf = ({ sections }: DocumentTree) => sections.flatMap(({ children })
  * A model does not see the pictures and page breaks between the texts that it moves. They stay under their heading,
  * and go only with the texts on both of their sides.
  */
-export function keepPictures(before: DocumentTree, after: DocumentTree): DocumentTree {
+export function keepPictures(before: DocumentTree, changed: DocumentTree): DocumentTree {
+  const after = keepPicturesInRows(before, changed);
   const [old, now] = [blocksOf(before), blocksOf(after)];
   const places = new Map(now.map((block, at) => [idOf(block), at]));
   places.delete("");
@@ -43,4 +51,56 @@ export function keepPictures(before: DocumentTree, after: DocumentTree): Documen
     ),
   }));
   return { ...after, sections };
+}
+
+const isPicture = ({ children }: TableCell) =>
+  !children.some(hasText) && children.some((block) => paragraphOf(block)?.hasObjects);
+const textOf = ({ cells }: TableRow) => officeTextLines(cells).join(" ").trim();
+
+/** Where a model sorts the pupils of a class, each photo goes along with its name. */
+function keepPicturesInRows(before: DocumentTree, after: DocumentTree): DocumentTree {
+  const tables = new Map(
+    blocksOf(before).flatMap((block) =>
+      "table" in block && block.table.rows.some(({ cells }) => cells.some(isPicture))
+        ? [[block.table.sourceId, block.table]]
+        : [],
+    ),
+  );
+  if (tables.size === 0) return after;
+  const sections = after.sections.map((section) => ({
+    ...section,
+    children: section.children.map((block) => {
+      const old = "table" in block && tables.get(block.table.sourceId);
+      return old ? { table: movePictures(old, block.table) } : block;
+    }),
+  }));
+  return { ...after, sections };
+}
+
+function movePictures(old: Table, table: Table): Table {
+  const origins = new Map(old.rows.map((row) => [row.sourceId, row]));
+  const isChanged = (row: TableRow) => {
+    const origin = origins.get(row.sourceId);
+    return !origin || textOf(origin) !== textOf(row);
+  };
+  const changed = table.rows.filter(isChanged);
+  const settled = table.rows.filter((row) => !isChanged(row));
+  const kept = new Set(settled.map(({ sourceId }) => sourceId));
+  const free = old.rows.filter(({ sourceId }) => !kept.has(sourceId));
+  const places = pairClauses(changed.map(textOf), free.map(textOf), {
+    own: changed.map(({ sourceId }) => free.findIndex((each) => each.sourceId === sourceId)),
+    kept: settled.map(textOf),
+  });
+  const rows = table.rows.map((row) => {
+    const from = free[places[changed.indexOf(row)] ?? -1];
+    if (!from || from.sourceId === row.sourceId) return row;
+    const cells = row.cells.map((cell, index) => {
+      const former = from.cells[index];
+      return former && (isPicture(former) || isPicture(cell))
+        ? { ...cell, children: former.children }
+        : cell;
+    });
+    return { ...row, cells };
+  });
+  return { ...table, rows };
 }

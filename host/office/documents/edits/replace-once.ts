@@ -39,7 +39,10 @@ export function replaceOnce<Tree>(
   if (find.trim() === "") throw new Error('"find" is empty: quote the text to change.');
   const rows = changesOfTable(find, replace);
   if (rows.length > 0)
-    return rows.reduce((before, row) => replaceOnce(before, { ...row, all }, change), tree);
+    return joinChanges(
+      tree,
+      rows.map((row) => replaceOnce(tree, { ...row, all }, change)),
+    );
   // The paragraphs of a cell are shown with " / " between them.
   const inCells = [find, replace].map((text) => text.replaceAll(" / ", "\n")) as [string, string];
   const attempts = [
@@ -80,6 +83,22 @@ function changesOfTable(find: string, replace: string): Replacement[] {
     const text = written[at] ?? row;
     return text === row ? [] : [{ find: row, replace: text }];
   });
+}
+
+/** Each row is looked for in the old table: in a sorted one, its text stands elsewhere as well. */
+function joinChanges<Part>(old: Part, versions: Part[]): Part {
+  const changed = versions.filter((each) => each !== old);
+  if (changed.length < 2) return changed[0] ?? old;
+  const join = (key: string) =>
+    joinChanges(
+      (old as Record<string, unknown>)[key],
+      changed.map((each) => (each as Record<string, unknown>)[key]),
+    );
+  return (
+    Array.isArray(old)
+      ? old.map((_, index) => join(String(index)))
+      : Object.fromEntries(Object.keys(old as object).map((key) => [key, join(key)]))
+  ) as Part;
 }
 
 const outerBreaks = /^\s*\n|\n\s*$/g;
