@@ -642,8 +642,13 @@ test.each([
     [{ delete_row: "Moussa" }, { after_row: "Idriss", cells: ["1", "Moussa", ""] }],
     "2Amina3Idriss1Moussa",
   ],
-  [[{ find: "Amina", replace: "Zara" }], "1Moussa2Zara3Idriss"],
-])("the photo of a pupil goes along with the name after %j", async (changes, expected) => {
+  [[{ find: "Amina", replace: "Zara" }], "1Moussa2Zara3Idriss", "Moussa Amina Idriss"],
+  [
+    [{ find: quoted, replace: "| 1 | Amina |  |\n| 2 | Idriss |  |\n| 3 | Zara |  |" }],
+    "1Amina2Idriss3Zara",
+    "Amina Idriss",
+  ],
+])("the photo of a pupil goes along with the name after %j", async (changes, expected, photos?) => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const cell = (content: string) => `<w:tc><w:p><w:r>${content}</w:r></w:p></w:tc>`;
   const rows = ["Moussa", "Amina", "Idriss"].map((name, index) => {
@@ -658,9 +663,8 @@ test.each([
   const { written } = await change(zipSync(Object.fromEntries(entries)), ...changes);
   const [table = ""] = /<w:tbl>.*?<\/w:tbl>/s.exec(partsOf(written)["word/document.xml"]!) ?? [];
   expect(table.match(/(?<=<w:t[^>]*>)[^<]+/g)?.join("")).toBe(expected);
-  expect(table.match(/\w+(?=\.png)/g)).toEqual(
-    expected.replace("Zara", "Amina").match(/[A-Z][a-z]+/g),
-  );
+  const names = photos?.split(" ") ?? expected.match(/[A-Z][a-z]+/g);
+  expect(table.match(/\w+(?=\.png)/g)).toEqual(names);
 });
 
 test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| Ann | Bob |"])(

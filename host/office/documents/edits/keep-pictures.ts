@@ -87,17 +87,21 @@ function movePictures(old: Table, table: Table): Table {
   const settled = table.rows.filter((row) => !isChanged(row));
   const kept = new Set(settled.map(({ sourceId }) => sourceId));
   const free = old.rows.filter(({ sourceId }) => !kept.has(sourceId));
+  const own = changed.map(({ sourceId }) => free.findIndex((row) => row.sourceId === sourceId));
   const places = pairClauses(changed.map(textOf), free.map(textOf), {
-    own: changed.map(({ sourceId }) => free.findIndex((each) => each.sourceId === sourceId)),
+    own,
     kept: settled.map(textOf),
   });
   const rows = table.rows.map((row) => {
-    const from = free[places[changed.indexOf(row)] ?? -1];
-    if (!from || from.sourceId === row.sourceId) return row;
+    const at = changed.indexOf(row);
+    const place = places[at];
+    // A new pupil in the row of one who stands elsewhere now has no photo yet.
+    if (at < 0 || place === own[at] || (place === undefined && !places.includes(own[at])))
+      return row;
     const cells = row.cells.map((cell, index) => {
-      const former = from.cells[index];
-      return former && (isPicture(former) || isPicture(cell))
-        ? { ...cell, children: former.children }
+      const former = place === undefined ? undefined : free[place]?.cells[index];
+      return isPicture(cell) || (former && isPicture(former))
+        ? { ...cell, children: former?.children ?? [{ paragraph: {} }] }
         : cell;
     });
     return { ...row, cells };
