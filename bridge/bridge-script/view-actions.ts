@@ -61,8 +61,11 @@ const plainLink = "a[href]:not([href^='#'], [role=button])";
 /** Whether a link does something, such as to delete a comment: its site asks before, or names another method than GET. */
 const isGuarded = (link: HTMLAnchorElement): boolean =>
   isGuardedAddress(link.href, link.ownerDocument.URL) ||
-  Array.from(link.attributes).some(({ name, value }) =>
-    /confirm|method/i.test(name === "onclick" ? value : name),
+  Array.from(link.attributes).some(
+    ({ name, value }) =>
+      /confirm|method/i.test(name === "onclick" ? value : name) ||
+      // By these, scripts find the links for which they ask.
+      (/^(class$|data-)/.test(name) && /confirm/i.test(value)),
   );
 
 const sendsForm = "button:not([type=button i], [type=reset i]), [type=submit i], [type=image i]";

@@ -680,6 +680,7 @@ describe("the agent's tool", () => {
       `<a href="done?c=7&action=trash&_wpnonce=3f2a">Trash</a>`,
       `<a href="done?id=7" onclick="return confirm('Delete Ann?')">Delete</a>`,
       `<a href="done" data-turbo-method="delete">Remove</a>`,
+      `<a href="done?id=8" class="btn confirm">Delete</a>`,
       `<a href="done?do=react&csrfKey=3f2a">Like</a>`,
       `<a href="https://scanner.example/?url=${encodeURIComponent(site("done?tok=3f2a"))}">Yes</a>`,
       `<a href="done?token=of-session">Orders</a>`,
@@ -690,11 +691,11 @@ describe("the agent's tool", () => {
     server.script(/GET .*done/, done);
     await turn.run("go_to_url", { url: site("admin?token=of-session") });
     await turn.run("read_page");
-    for (const index of [0, 1, 2, 3, 4])
+    for (const index of [0, 1, 2, 3, 4, 5])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     expect(await turn.run("go_to_url", { url: site("done?signature=3f2a") })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
-    expect(await turn.run("click_element", { index: 5 })).toContain("done?token=of-session");
+    expect(await turn.run("click_element", { index: 6 })).toContain("done?token=of-session");
     turn.window.destroy();
   });
 
