@@ -111,7 +111,7 @@ function sharesButton(element: HTMLElement): boolean {
 /** Whether a click only shows another part of the page, as a tab does, or a button that tells whether it is unfolded. */
 const onlyShows = (element: HTMLElement): boolean =>
   element.matches(
-    `:is([role=tab], [aria-expanded]):not(${plainLink}, input, form :is(${sendsForm}))`,
+    `:is([role=tab], [aria-expanded]):not(${plainLink}, input, [aria-pressed], form :is(${sendsForm}))`,
   ) &&
   !sharesButton(element) &&
   !holdsControl(element);

@@ -704,7 +704,8 @@ describe("the agent's tool", () => {
     const html = `<button role="tab" onclick="prices.hidden = false">Prices</button> <p id="prices" hidden>Tea 20</p>
       <button aria-expanded="false" onclick="more.hidden = false">More</button> <p id="more" hidden>Coffee 30</p>
       <form method="post"><input type="checkbox" aria-label="Public"><button hidden>Save</button></form>
-      <form method="post"><button aria-expanded="false">Order</button></form>`;
+      <form method="post"><button aria-expanded="false">Order</button></form>
+      <button aria-expanded="false" aria-pressed="false">Like</button>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*parts/, () => new Response(html, { headers }));
     await turn.run("go_to_url", { url: site("parts") });
@@ -712,7 +713,7 @@ describe("the agent's tool", () => {
     for (const index of [0, 1]) await turn.run("click_element", { index });
     expect(await turn.run("cache_content")).toMatch(/Tea 20.*Coffee 30/);
     expect(asked).toEqual([]);
-    for (const index of [2, 3])
+    for (const index of [2, 3, 4])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     await turn.run("go_to_url", { url: site("parts") });
     expect(await turn.run("send_keys", { keys: "ArrowRight" })).toContain("BLOCKED");
