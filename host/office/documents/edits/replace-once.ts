@@ -59,9 +59,10 @@ export function replaceOnce<Tree>(
       throw new Error(`To replace ${JSON.stringify(find)} by that changes nothing.`);
     if (attempt.count > 0) return changed;
   }
-  throw new Error(
-    `${JSON.stringify(find)} is not in the file. Quote a text as it stands there, and numbers as a whole.`,
-  );
+  const advice = find.split("\n").some(isTableLine)
+    ? "Change a table apart from the texts around it."
+    : "Quote a text as it stands there, and numbers as a whole.";
+  throw new Error(`${JSON.stringify(find)} is not in the file. ${advice}`);
 }
 
 /** The rows of a table that is quoted in Markdown; none of any other text. */
