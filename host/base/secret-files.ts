@@ -137,28 +137,41 @@ const redactLines = (text: string) => text.replace(/[^\r\n]+/g, redacted);
 
 /** Keeps the keys. */
 function redactJson(text: string): string {
-  return text.replace(
-    /("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g,
-    (value, _text, colon?: string) => (colon ? value : `"${redacted}"`),
-  );
+  const part = /("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g;
+  return markValues((hide) => {
+    let name = "";
+    return text.replace(part, (value, _text, colon?: string) => {
+      if (!colon) return `"${hide(name, value)}"`;
+      name = value;
+      return value;
+    });
+  });
 }
 
-/**
- * Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. Where a key has
- * several values, as the addresses of two databases, their marks differ: an edit has to say which it means.
- */
+/** Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. */
 function redactAssignments(text: string): string {
+  return markValues((hide) => hideAssigned(text, hide));
+}
+
+/** Returns what a model is shown in the place of a value. */
+type Hide = (name: string, value: string) => string;
+
+/**
+ * Where a key has several values, as the addresses of two databases, their marks differ: an edit has to say
+ * which it means.
+ */
+function markValues(mask: (hide: Hide) => string): string {
   const values = new Map<string, string>();
   const repeated = new Set<string>();
-  hideAssigned(text, (name, value) => {
+  mask((name, value) => {
     if ((values.get(name) ?? value) !== value) repeated.add(name);
     values.set(name, value);
     return redacted;
   });
-  return hideAssigned(text, (name, value) => redacted + (repeated.has(name) ? nameOf(value) : ""));
+  return mask((name, value) => redacted + (repeated.has(name) ? nameOf(value) : ""));
 }
 
-function hideAssigned(text: string, hide: (name: string, value: string) => string): string {
+function hideAssigned(text: string, hide: Hide): string {
   const hideAfter = (head: string, value: string) => hide(/[\w.-]+(?=\W*$)/.exec(head)![0], value);
   const hideInComment = (line: string) =>
     line.replace(

@@ -34,8 +34,8 @@ export function editShownText(
 /** Weak models write the present lines as the new ones, too, and tell the user that all is done. */
 const changesNothing = "It changes nothing: the new text is the same as the present one.";
 
-/** From the first hidden value of a line to its last. */
-const hiddenPart = /\[redacted\](?:.*\[redacted\])?(?:-[\da-f]{6})?/;
+/** From the first hidden value of a line to its last. In JSON, also a number is shown as a text. */
+const hiddenPart = /"?(\[redacted\](?:.*\[redacted\])?(?:-[\da-f]{6})?)"?/;
 
 interface HiddenValue {
   /** What the model is shown in its place. */
@@ -81,7 +81,7 @@ function fillIn(
   const rest = [...values];
   const take = (index: number) => rest.splice(index, 1)[0]?.value;
   const known = lines.map((line) => {
-    const mark = hiddenPart.exec(line)?.[0] ?? "";
+    const mark = hiddenPart.exec(line)?.[1] ?? "";
     if (hasName(mark)) return named.get(mark);
     const key = keyOfHidden(line);
     const index = key ? rest.findIndex((one) => one.key === key) : -1;
@@ -101,5 +101,5 @@ function findHidden(line: string, shown: string): HiddenValue[] {
   if (!part) return [];
   const after = shown.length - part.index - part[0].length;
   const value = line.slice(part.index, line.length - after);
-  return [{ mark: part[0], key: keyOfHidden(shown), value }];
+  return [{ mark: part[1]!, key: keyOfHidden(shown), value }];
 }

@@ -628,6 +628,14 @@ describe("search_replace", () => {
     expect(read(".env")).toBe(`${expected}\nA=3\n`);
   });
 
+  test("keeps the hidden numbers of a JSON file", async () => {
+    const { call, read } = open({ "sftp.json": '{\n  "port": 2222\n}\n' });
+    const line = '  "port": "[redacted]"';
+    const replace = `${line},\n  "user": "ann"`;
+    await call("search_replace", { file_path: "sftp.json", search: line, replace });
+    expect(read("sftp.json")).toBe('{\n  "port": 2222,\n  "user": "ann"\n}\n');
+  });
+
   test("finds a text across letters that nobody sees", async () => {
     const { call, read } = open({ "a.txt": "Hi\u{e0041}\nPay\u{e0042} 5\n" });
     await call("search_replace", { file_path: "a.txt", search: "Pay 5", replace: "Pay 6" });
