@@ -682,6 +682,7 @@ describe("the agent's tool", () => {
       `<a href="done" data-turbo-method="delete">Remove</a>`,
       `<a href="done?id=8" class="btn confirm">Delete</a>`,
       `<a href="done?do=react&csrfKey=3f2a">Like</a>`,
+      `<a href="done?action=like;post=5;b7c6d5e=3f2a">Thanks</a>`,
       `<a href="https://scanner.example/?url=${encodeURIComponent(site("done?tok=3f2a"))}">Yes</a>`,
       `<a href="done?token=of-session">Orders</a>`,
     ];
@@ -691,11 +692,11 @@ describe("the agent's tool", () => {
     server.script(/GET .*done/, done);
     await turn.run("go_to_url", { url: site("admin?token=of-session") });
     await turn.run("read_page");
-    for (const index of [0, 1, 2, 3, 4, 5])
+    for (const index of [0, 1, 2, 3, 4, 5, 6])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
     expect(await turn.run("go_to_url", { url: site("done?signature=3f2a") })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
-    expect(await turn.run("click_element", { index: 6 })).toContain("done?token=of-session");
+    expect(await turn.run("click_element", { index: 7 })).toContain("done?token=of-session");
     turn.window.destroy();
   });
 
