@@ -454,7 +454,10 @@ test("a note is told with its place, and a row that begins further right keeps i
 
 test("a row with joined cells is quoted and written as a model reads it", async () => {
   const total = {
-    cells: [{ columnSpan: 2, children: [words("Total")] }, { children: [words("90 €")] }],
+    cells: [
+      { columnSpan: 2, children: [words("Total")] },
+      { children: [words("90 €", false, { alignment: "right" })] },
+    ],
   };
   const rows = [rowOf("May", "Rent", "90 €"), total];
   const file = await generateOfficeDocument({ sections: [{ children: [{ table: { rows } }] }] });
@@ -464,7 +467,8 @@ test("a row with joined cells is quoted and written as a model reads it", async 
     { after_row: "Sum", cells: ["Paid", "", "40 €"] },
     { after_row: "Paid", cells: ["Due", "55 €"] },
   );
-  expect(text.split("\n").slice(2)).toEqual([
+  expect(text.split("\n").slice(1)).toEqual([
+    "| --- | --- | ---: |",
     "| Sum |  | 95 € |",
     "| Paid |  | 40 € |",
     "| Due |  | 55 € |",

@@ -143,7 +143,8 @@ function withMark({ text, mark }: { text: string; mark: string }): string {
 
 function tableToMarkdown({ rows }: Table): string {
   // The last row decides the alignment: a header may be centred above amounts on the right.
-  const rules = rows.at(-1)?.cells.map(({ children: [block] }) => {
+  const rules = columnsOf(rows.at(-1) ?? { cells: [] }).map((cell) => {
+    const block = cell?.children[0];
     const alignment = block && "paragraph" in block ? block.paragraph.alignment : undefined;
     return alignmentRules.get(alignment);
   });
