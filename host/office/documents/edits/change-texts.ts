@@ -81,6 +81,12 @@ function changeBlocks(
       if (!old) return [];
       if (each.block) return [createBlock(old.paragraph, each.block, models)];
       const isOld = !each.isNew && !taken.has(each.from);
+      // To a model it is an empty line: a picture, or a page break.
+      if (isOld && old.paragraph.hasObjects && !texts[each.from] && each.text) {
+        taken.add(each.from);
+        const near = neighbours[each.from - 1]?.paragraph ?? old.paragraph;
+        return [{ paragraph: items.add(each, createParagraph(near, each, models, items)) }, old];
+      }
       if (!isOld || becomesPlain(old.paragraph, each)) {
         const created = createParagraph(old.paragraph, each, models, items);
         const { sourceId, hasObjects } = isOld ? old.paragraph : {};

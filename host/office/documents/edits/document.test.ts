@@ -597,6 +597,10 @@ test.each([
     "Trip|On foot.|bus.png|Roof|It leaks.|roof.png|End",
   ],
   [[{ find: trip, replace: "" }], "Roof|It leaks.|roof.png|End"],
+  [
+    [{ find: "By bus.\n\nFig. 1", replace: "By bus.\n\nIt rained.\n\nFig. 1" }],
+    "Trip|By bus.|It rained.|bus.png|Fig. 1|Roof|It leaks.|roof.png|End",
+  ],
 ])("a picture stays with the texts around it after %j", async (changes, expected) => {
   const picture = (name: string) => `<w:r><w:drawing><!-- ${name}.png --></w:drawing></w:r>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
@@ -611,8 +615,10 @@ test.each([
     run("End"),
   );
   const { written } = await change(file, ...changes);
-  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=<w:t[^>]*>)[^<]+|\w+\.png/g);
+  const markup = partsOf(written)["word/document.xml"]!;
+  const shown = markup.match(/(?<=<w:t[^>]*>)[^<]+|\w+\.png/g);
   expect(shown?.join("|")).toBe(expected);
+  expect(markup.match(/<w:p>(?:(?!<\/w:p>).)*<\/w:t>(?:(?!<\/w:p>).)*png/gs)).toBeNull();
 });
 
 test("lines that change places keep their looks", async () => {
