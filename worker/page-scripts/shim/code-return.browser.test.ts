@@ -140,6 +140,25 @@ test("an undo names a list in which only ticks are gone, until a redo returns th
   }
 });
 
+test("an undo takes no entries from a list that has kept its form, though another one has not", async () => {
+  const enter = (customers: string) =>
+    page.evaluate(`localStorage.setItem("customers", '${customers}')`);
+  await page.click("text=First");
+  await enter('[{"name":"Ida"}]');
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const withEmil = '[{"name":"Ida"},{"name":"Emil"}]';
+  await enter(withEmil);
+  const at = Date.now();
+  await expect
+    .poll(async () => {
+      await post({ type: "morvint-code-went-back", since, isRedo: false, at });
+      return readOrders();
+    })
+    .toBe(people);
+  expect(await page.evaluate("localStorage.customers")).toBe(withEmil);
+});
+
 test("a list in which an undo has taken back ticks is not named once they stand there again, among others", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name, isPaid: false })))");

@@ -22,9 +22,9 @@ export interface Returned {
 }
 
 /**
- * Code that is there again goes on with what stands there, as long as that has the form in which this code had left its
- * own. Where newer code has given it another form, or has taken entries away by itself, all is again as this code had left
- * it. What the user has entered since then can come back.
+ * Code that is there again goes on with each list that has the form in which this code had left it. One to which newer
+ * code has given another form, or from which it has taken entries by itself, is as this code had left it again. What the
+ * user has entered there since then can come back.
  */
 export async function followCode(
   kept: Kept,
@@ -62,13 +62,12 @@ export async function followCode(
   // What comes back with a redo, the next undo takes out of his sight again.
   if (opposite?.wasUsed) next.isUsed = true;
   let entries: Entries | undefined = left;
-  if (isOther) entries = former;
-  else if (former) {
+  if (former) {
     entries = shareEntries(
       { entries: former, names: between[0]!.names },
       { entries: left, names: next.names },
     );
-    if (isTaken) entries = returnMissing(former, entries);
+    if (isOther || isTaken) entries = returnMissing(former, entries);
     // Of a list that is newer, nobody knows whether an older version can read it.
     if (isLook)
       entries = Object.fromEntries(Object.entries(entries).filter(([name]) => name in former));
@@ -98,7 +97,8 @@ export async function followCode(
 export const returnMissing = (
   former: Entries,
   present: Entries,
-  isMissing = (one?: string, other?: string) => findMissing(one, other).length > 0,
+  isMissing = (one?: string, other?: string) =>
+    hasOtherForm(one, other) || findMissing(one, other).length > 0,
 ): Entries => ({
   ...present,
   ...Object.fromEntries(
