@@ -187,6 +187,9 @@ function TableView({ block, session }: BlockProps<TableBlock>) {
                   session={session}
                   initialHtml={cellToHtml(cell)}
                 />
+                {cell.children.some(
+                  (child) => "paragraph" in child && child.paragraph.hasObjects,
+                ) && <ObjectPlaceholder />}
               </td>
             ))}
           </tr>

@@ -322,6 +322,7 @@ test("who replaces the text of a cell keeps its pictures, and takes back a paste
     return { version: "1" };
   });
   await renderWithToasts(() => <DocxEditor appId={12} filePath="stamp.docx" />);
+  await expect.element(page.getByText("[Embedded document object]")).toBeVisible();
   await page.getByText("Paid").click();
   const all = "{Control>}a{/Control}";
   await userEvent.keyboard(`${all}Open`);
@@ -330,7 +331,7 @@ test("who replaces the text of a cell keeps its pictures, and takes back a paste
   document.activeElement?.dispatchEvent(
     new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
   );
-  const cell = () => document.querySelector("td")?.innerText;
+  const cell = () => document.querySelector("td [contenteditable]")?.textContent;
   await expect.poll(cell).toContain("July");
   await userEvent.keyboard("{Control>}z{/Control}");
   expect(cell()).toBe("Open");
