@@ -689,3 +689,21 @@ test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| A
     await expect(change(file, middle)).rejects.toThrow("quote its last row");
   },
 );
+
+test("a table that is moved looks as before", async () => {
+  const shading = { fill: "FFEEAA" };
+  const row = { cells: rowOf("Fees", "50 €").cells.map((cell) => ({ ...cell, shading })) };
+  const children = [{ table: { rows: [row, rowOf("Bus", "9 €")] } }, words("The end.")];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text, written } = await change(
+    file,
+    { delete_row: "Fees" },
+    { delete_row: "Bus" },
+    { find: "The end.", replace: "The end.\n\n| Fees | 50 € |\n| --- | --- |\n| Bus | 9 € |" },
+  );
+  expect(text).toBe("The end.\n\n| Fees | 50 € |\n| --- | --- |\n| Bus | 9 € |");
+  const [old, now] = [file, written].map(
+    (bytes) => /<w:tbl>.*<\/w:tbl>/s.exec(partsOf(bytes)["word/document.xml"]!)?.[0],
+  );
+  expect(now).toBe(old);
+});

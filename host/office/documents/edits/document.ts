@@ -11,7 +11,7 @@ import { changeDocumentTexts } from "./change-texts.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
-import { keepMoved } from "./keep-moved.ts";
+import { keepMoved, keepMovedTables } from "./keep-moved.ts";
 import { keepPictures } from "./keep-pictures.ts";
 import { readCells, type Replacement, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
@@ -39,7 +39,7 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
   const gone: TableRow[] = [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     changePlace(before, change, gone);
-  const changed = keepMoved(tree, changes.reduce(changeOnce, tree));
+  const changed = keepMovedTables(tree, keepMoved(tree, changes.reduce(changeOnce, tree)));
   const replaced = [
     ...(tree.marksChanges ? [unmarkedChange] : []),
     ...gone.map((row) => `Row that is gone: ${textsOf(row).join(" | ")}`),

@@ -1,7 +1,13 @@
-import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import type {
+  DocumentBlock,
+  DocumentTree,
+  Paragraph,
+} from "#bridge/shared/office/document-tree.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { pairClauses } from "../codec/pair-clauses.ts";
 import { runsOf } from "./change-paragraphs.ts";
 import { saysNothingNew } from "./emphasis.ts";
+import { looseMatcher } from "./find-text.ts";
 import { textOf } from "./written-text.ts";
 
 const paragraphsOf = ({ sections }: DocumentTree): Paragraph[] =>
@@ -58,6 +64,33 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
       if (!("paragraph" in block)) return block;
       const paragraph = identify(block.paragraph);
       return paragraph === block.paragraph ? block : { paragraph };
+    }),
+  }));
+  return { ...after, sections };
+}
+
+const linesOf = (block: DocumentBlock) => officeTextLines([block]).join("\n").trim();
+
+/** A table is moved by deleting its rows, and writing it anew in another place. */
+export function keepMovedTables(before: DocumentTree, after: DocumentTree): DocumentTree {
+  const isEmptied = (block: DocumentBlock) => "table" in block && block.table.rows.length === 0;
+  const emptied = new Set(
+    after.sections
+      .flatMap(({ children }) => children.filter(isEmptied))
+      .map((block) => "table" in block && block.table.sourceId),
+  );
+  if (emptied.size === 0) return after;
+  const gone = before.sections
+    .flatMap(({ children }) => children)
+    .filter((block) => "table" in block && emptied.has(block.table.sourceId));
+  const sections = after.sections.map((section) => ({
+    ...section,
+    children: section.children.flatMap((block) => {
+      if (isEmptied(block)) return [];
+      if (!("table" in block) || block.table.sourceId) return block;
+      const text = looseMatcher(linesOf(block));
+      const at = gone.findIndex((each) => linesOf(each).replace(text, "") === "");
+      return at < 0 ? block : gone.splice(at, 1);
     }),
   }));
   return { ...after, sections };
