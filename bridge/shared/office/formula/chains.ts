@@ -65,23 +65,28 @@ function rowNamed(grid: Grid, at: CellPosition): number | undefined {
 const repeatedRow = (grid: Grid, at: CellPosition): number | undefined =>
   /^=\$?[A-Z]+\d+$/i.test(formulaIn(cellAt(grid, at))) ? rowNamed(grid, at) : undefined;
 
-/** The formula with another row in place of that of a cell which it names. All else is shifted by so many rows. */
-const goOnFrom = (cell: SheetCell, { row, col }: CellPosition, at: number, by = 0): SheetCell =>
+const names = (cell: SheetCell, { row, col }: CellPosition): boolean =>
+  namedCells(cell).some((each) => each.row === row && each.col === col);
+
+/** The formula with another row in place of one whose cells it names. All else is shifted by so many rows. */
+const goOnFrom = (cell: SheetCell, row: number, at: number, by = 0): SheetCell =>
   changeReferences(cell, (formula) =>
     rewriteReferences(formula, (reference) =>
-      rowOf(reference) === row && reference.from.col!.at === col
+      rowOf(reference) === row
         ? { ...reference, from: { ...reference.from, row: { at, mark: "" } } }
         : shiftReference(reference, by, 0),
     ),
   );
 
-/** The formulas of an entry, with another row in place of the balance that they go on from. */
+/**
+ * The formulas of an entry that go on from a balance, with another row in place of its own. What else they read there
+ * follows, such as the average price of a stock.
+ */
 const entryAfter = (grid: Grid, row: number, balance: CellPosition, now: number): PlacedCell[] =>
-  formulasOfRow(grid[row] ?? []).map(({ col }) => ({
-    row,
-    col,
-    cell: goOnFrom(cellAt(grid, { row, col }), balance, now),
-  }));
+  formulasOfRow(grid[row] ?? []).flatMap(({ col }) => {
+    const cell = cellAt(grid, { row, col });
+    return names(cell, balance) ? { row, col, cell: goOnFrom(cell, balance.row, now) } : [];
+  });
 
 /** Up or down, where a formula adds up all rows so far, as SUM(B$2:B9) in row 9. */
 function summedStep(formula: string, row: number): number | undefined {
@@ -139,7 +144,7 @@ export function copyToRow(
   const from = balanceRead(grid, at);
   const before = from && nextFilled(target, to, [from.col], Math.sign(from.row - at.row));
   if (from && before === undefined) return undefined;
-  const copied = goOnFrom(cell, from ?? at, before ?? to, to - at.row);
+  const copied = goOnFrom(cell, from?.row ?? at.row, before ?? to, to - at.row);
   const read = namedCells(cell);
   const isHeading = (each: CellPosition, index: number) =>
     each.row !== to && !hasFigure(cellAt(target, each)) && hasFigure(cellAt(grid, read[index]!));
@@ -196,8 +201,7 @@ function readersOfNew(grid: Grid, at: CellPosition, named: number, readers: numb
   );
   const step = Math.sign(row - named);
   if (next !== undefined) {
-    const from = { row: balanceBefore(grid, at) ?? named, col };
-    const alike = goOnFrom(cellAt(grid, at), from, named, next - row);
+    const alike = goOnFrom(cellAt(grid, at), balanceBefore(grid, at) ?? named, named, next - row);
     const isList =
       isSame(alike, cellAt(grid, { row: next, col })) ||
       [named, nextFilled(grid, next, [col], step) ?? -1].some(isBalance);

@@ -499,6 +499,22 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     [null, 10, 11],
   ],
   [
+    "the average price of a stock is right when a delivery is added and the next one deleted",
+    [
+      ["4", "10"],
+      ["=(B1*A1+C2*D2)/(B1+C2)", "=B1+C2", "10", "6"],
+      ["=(B2*A2+C3*D3)/(B2+C3)", "=B2+C3", "20", "8"],
+      ["=(B3*A3+C4*D4)/(B3+C4)", "=B3+C4", "40", "13"],
+    ],
+    (session) => {
+      insertRow(session, 2, 2);
+      session.setText({ row: 2, col: 2 }, "20");
+      session.setText({ row: 2, col: 3 }, "11");
+      deleteRow(session, 3);
+    },
+    [4, 5, 8, 10.5],
+  ],
+  [
     "the newest receipt on top of a list has its balance",
     [["Balance"], ["=A3+B2", "1"], ["=A4+B3", "2"], ["5"]],
     (session) => {
