@@ -41,7 +41,7 @@ export function CodeViewHeader({
     ? diff.versionId === null && t("preview.viewingStagedChanges")
     : t("common:fileCount", { count: app.files.length });
   return (
-    <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2 text-small text-2">
+    <header className="flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-2 py-0.5 text-small text-2">
       {diff && (
         <IconButton label={t("preview.backToEditor")} onClick={() => diff.goBack()}>
           <ArrowLeft />
