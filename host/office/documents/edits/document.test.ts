@@ -636,6 +636,28 @@ test("lines that change places keep their looks", async () => {
   expect(now).toEqual(old!.toReversed());
 });
 
+test("an equation stays below its sentence where exercises without headings change places", async () => {
+  const equation = (text: string) => `<m:oMath><m:r><m:t>${text}</m:t></m:r></m:oMath>`;
+  const [lines, slopes] = [
+    ["Take the line:", "Draw it."],
+    ["Take the slope:", "Find its end."],
+  ].map((texts) => texts.map((text) => `<w:r><w:t>${text}</w:t></w:r>`));
+  const file = await fileOf(
+    lines![0]!,
+    equation("y=1"),
+    lines![1]!,
+    slopes![0]!,
+    equation("y=x"),
+    slopes![1]!,
+  );
+  const { written } = await change(file, {
+    find: "Take the line:\n\nDraw it.\n\nTake the slope:\n\nFind its end.",
+    replace: "Take the slope:\n\nFind its end.\n\nTake the line:\n\nDraw it.",
+  });
+  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=<[wm]:t[^>]*>)[^<]+/g);
+  expect(shown?.join(" ")).toBe("Take the slope: y=x Find its end. Take the line: y=1 Draw it.");
+});
+
 const pupils = ["| 1 | Moussa |  |", "| 2 | Amina |  |", "| 3 | Idriss |  |"];
 const quoted = pupils.join("\n");
 

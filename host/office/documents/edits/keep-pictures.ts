@@ -12,30 +12,44 @@ const paragraphOf = (block?: DocumentBlock) =>
   block && "paragraph" in block ? block.paragraph : undefined;
 const idOf = (block?: DocumentBlock) => paragraphOf(block)?.sourceId ?? "";
 const hasText = (block: DocumentBlock) => officeTextLines([block]).some((line) => line.trim());
-const isOldHeading = (block: DocumentBlock) => paragraphOf(block)?.heading && idOf(block);
 
 const blocksOf = ({ sections }: DocumentTree) => sections.flatMap(({ children }) => children);
 
+/** The ids of the old texts and headings. What a model has added has none. */
+const outlineOf = (blocks: DocumentBlock[]) => ({
+  headings: blocks.map((block) => (paragraphOf(block)?.heading ? idOf(block) : "")),
+  texts: blocks.map((block) => (hasText(block) ? idOf(block) : "")),
+});
+
+/** The heading above a place, and the texts above and below it. */
+const idsAround = ({ headings, texts }: ReturnType<typeof outlineOf>, at: number) => ({
+  heading: headings.slice(0, at).findLast(Boolean) ?? "",
+  texts: [texts.slice(0, at).findLast(Boolean), texts.slice(at + 1).find(Boolean)],
+});
+
 /**
- * A model does not see the pictures and page breaks between the texts that it moves. They stay under their heading,
- * and go only with the texts on both of their sides.
+ * A model does not see the pictures, equations and page breaks between the texts that it moves. They stay under their
+ * heading and beside their text, and go only with the texts on both of their sides.
  */
 export function keepPictures(before: DocumentTree, changed: DocumentTree): DocumentTree {
   const after = keepPicturesInRows(before, changed);
   const [old, now] = [blocksOf(before), blocksOf(after)];
   const places = new Map(now.map((block, at) => [idOf(block), at]));
   places.delete("");
+  const [outline, outlineNow] = [outlineOf(old), outlineOf(now)];
   const carried = old.flatMap((picture, at) => {
     if (!paragraphOf(picture)?.hasObjects || hasText(picture)) return [];
-    const above = old.slice(0, at);
-    const heading = idOf(above.findLast(isOldHeading));
+    const { heading, texts } = idsAround(outline, at);
+    const owner = texts.findIndex((id) => id && places.has(id));
+    const text = texts[owner];
+    if (!text) return [];
     const place = places.get(idOf(picture));
-    const isInPlace =
-      place !== undefined &&
-      (!places.has(heading) || idOf(now.slice(0, place).findLast(isOldHeading)) === heading);
-    const texts = [above.findLast(hasText), old.slice(at + 1).find(hasText)].map(idOf);
-    const owner = texts.findIndex((id) => places.has(id));
-    return isInPlace || owner < 0 ? [] : [{ picture, text: texts[owner], isBelow: owner === 0 }];
+    if (place !== undefined) {
+      const around = idsAround(outlineNow, place);
+      const isUnderHeading = !places.has(heading) || around.heading === heading;
+      if (isUnderHeading && texts.some((id, side) => id === around.texts[side])) return [];
+    }
+    return [{ picture, text, isBelow: owner === 0 }];
   });
   if (carried.length === 0) return after;
 
