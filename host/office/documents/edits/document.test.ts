@@ -658,6 +658,35 @@ test("an equation stays below its sentence where exercises without headings chan
   expect(shown?.join(" ")).toBe("Take the slope: y=x Find its end. Take the line: y=1 Draw it.");
 });
 
+test.each([
+  [[{ find: "1. Solve .\n\n2. Solve .", replace: "1. Solve ." }], null],
+  [
+    [
+      { find: "1. Solve .", replace: "" },
+      { find: "Good luck!", replace: "Good luck!\n\n3. Solve ." },
+    ],
+    null,
+  ],
+  [
+    [
+      { find: "1. Solve .", replace: "" },
+      { find: "2. Solve .", replace: "1. Solve ." },
+    ],
+    "1. Solve x=2 . Good luck!",
+  ],
+])("no question gets the equation of another after %j", async (changes, expected) => {
+  const question = (number: number) =>
+    `<w:r><w:t>${number}. Solve </w:t></w:r><m:oMath><m:r><m:t>x=${number}</m:t></m:r></m:oMath><w:r><w:t>.</w:t></w:r>`;
+  const file = await fileOf(question(1), question(2), "Good luck!");
+  if (!expected) {
+    await expect(change(file, ...changes)).rejects.toThrow("that you do not see");
+    return;
+  }
+  const { written } = await change(file, ...changes);
+  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=<[wm]:t[^>]*>)[^<]+/g);
+  expect(shown?.join(" ").replaceAll(/ +/g, " ")).toBe(expected);
+});
+
 const pupils = ["| 1 | Moussa |  |", "| 2 | Amina |  |", "| 3 | Idriss |  |"];
 const quoted = pupils.join("\n");
 

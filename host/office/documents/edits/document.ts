@@ -13,6 +13,7 @@ import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { keepMoved, keepMovedTables } from "./keep-moved.ts";
 import { keepPictures } from "./keep-pictures.ts";
+import { refuseAlike, refuseLost } from "./lines-with-objects.ts";
 import { readCells, type Replacement, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
 
@@ -40,6 +41,7 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     changePlace(before, change, gone);
   const changed = keepMovedTables(tree, keepMoved(tree, changes.reduce(changeOnce, tree)));
+  refuseLost(tree, changed);
   const replaced = [
     ...(tree.marksChanges ? [unmarkedChange] : []),
     ...gone.map((row) => `Row that is gone: ${textsOf(row).join(" | ")}`),
@@ -63,6 +65,7 @@ function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[
   refuseNewNotes(change);
   if (find !== undefined && replace !== undefined) {
     const replacement = { find, replace, all };
+    refuseAlike(tree, replacement);
     return (
       writeBehindTable(tree, replacement) ?? replaceOnce(tree, replacement, changeDocumentTexts)
     );
