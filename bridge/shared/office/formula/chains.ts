@@ -259,12 +259,14 @@ export const sortBalances = (
     ) as [number[], number[]];
     const read = was.flatMap((row) => balanceBefore(before, { row, col }) ?? []);
     if (read.length === 0 || read.length < was.length - 1) return [];
+    const step = Math.sign(read[0]! - was[0]!);
+    const beforeFirst = read.at(step < 0 ? 0 : -1)!;
     const kept = was.flatMap((row, index) => {
       const place = { row: now[index]!, col };
       if (read.length === was.length) {
         const named = rowNamed(sorted, place);
-        const next = nextFilled(sorted, place.row, [col], Math.sign(read[0]! - was[0]!));
-        return named === undefined || next === undefined
+        const next = now[index + step] ?? beforeFirst;
+        return named === undefined || next === place.row
           ? []
           : entryAfter(sorted, place.row, { row: named, col }, next);
       }

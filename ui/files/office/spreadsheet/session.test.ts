@@ -778,6 +778,21 @@ test.each<[string, string[][], (session: SpreadsheetSession) => void, unknown[]]
     ["Balance", 100, 91, 96, 96],
   ],
   [
+    "the interest that adds up from the second entry on still does so when they are sorted",
+    [
+      ["Sum", "Interest", "Day"],
+      ["", "", "1"],
+      ["=A2+B3", "1", "2"],
+      ["=A3+B4", "2", "4"],
+      ["=A4+B5", "4", "3"],
+    ],
+    (session) => {
+      session.select({ row: 2, col: 2 });
+      sortByColumn(session, 2, 1);
+    },
+    ["Sum", null, 1, 5, 7],
+  ],
+  [
     "the balances at the end of each month stay when one of the next month is added",
     [["100"], ["=A1+B2", "1"], ["=A2+B3", "2"], ["=A3+B4", "4"], [], ["=A2"], ["=A4"]],
     (session) => session.setText({ row: 4, col: 1 }, "10"),
