@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, copyFile, mkdir, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { quotePlanComments } from "#bridge/shared/plan-comments.ts";
@@ -11,6 +11,12 @@ import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
+import {
+  missionApprovalEvents,
+  type MissionApprovalRequest,
+  settleMissionApproval,
+} from "../missions/approvals.ts";
+import { createMissionLedger } from "../missions/ledger.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isComposedInFile, isComposedLink } from "../tools/composed-links.ts";
@@ -412,4 +418,31 @@ test("a page whose address the user declines is not requested", async () => {
   await turn.nextRequest({ kind: "agent-consent", decision: "decline" });
   expect(await result).toBe("The call was declined and was not run.");
   expect(turn.onToolCallBegun).not.toHaveBeenCalled();
+});
+
+test("a mission's worker fetches a signed link only with an approval, unless the user has named it", async () => {
+  const app = host.addApp();
+  const ledger = { title: "Visits", objective: "", milestones: [], teamRoster: [] };
+  const { slug: missionSlug } = createMissionLedger(app.folder, ledger);
+  const chatId = host.addChat(app.id);
+  const worker = { title: "", prompt: "", missionSlug };
+  const { id: taskId } = db.insert(tasks).values(worker).returning().get();
+  db.insert(taskChats).values({ taskId, chatId }).run();
+  const [feed, confirmed] = ["feed", "confirmed"].map(
+    (path) => `http://127.0.0.1:1/${path}?tok=3f2a`,
+  );
+  db.insert(messages)
+    .values({ chatId, role: "user", content: `Read ${feed}` })
+    .run();
+  noteNamedAddresses(chatId, "https://mail.example/", `<a href="${confirmed}">Confirm</a>`);
+  const asked = vi.fn(({ approvalId }: MissionApprovalRequest) => {
+    settleMissionApproval(approvalId, "rejected");
+  });
+  missionApprovalEvents.on("approval_pending", asked);
+  onTestFinished(() => void missionApprovalEvents.off("approval_pending", asked));
+
+  const { call } = startTestTurn(host, app, { chatId });
+  expect(await call("web_fetch", { url: confirmed })).toContain("BLOCKED");
+  expect(await call("web_fetch", { url: feed })).toContain("on this computer");
+  expect(asked).toHaveBeenCalledOnce();
 });

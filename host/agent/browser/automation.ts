@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { isGuardedAddress } from "#bridge/shared/guarded-address.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -15,9 +14,8 @@ import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.
 import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 import {
   askBeforeChoosing,
-  isNamedByUser,
   noteNamedAddresses,
-  withoutProtocol,
+  pressesByAddress,
 } from "../tools/composed-texts.ts";
 import { isPreviewOf, mayTryOut } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
@@ -459,13 +457,7 @@ function formatReading(
 function mayPress({ name, args: { keys, url }, call }: OwnOperation, page: URL | null): boolean {
   if (name === "send_keys") return gestureOfKeys(asText(keys)) !== "move";
   // A text may name an address that does what a press on its link would.
-  const address = opensAddress.has(name) && URL.parse(asText(url));
-  if (address)
-    return (
-      isGuardedAddress(address.href, page?.href ?? "") &&
-      !mayTryOut(address, call) &&
-      !isNamedByUser(withoutProtocol(address.href), call.chatId)
-    );
+  if (opensAddress.has(name)) return pressesByAddress(asText(url), call, page?.href);
   return ["click_element", "select_dropdown_option", "execute_js"].includes(name);
 }
 

@@ -1,7 +1,6 @@
 import { z } from "zod";
-import { isHeldInMission, passMissionGate } from "../missions/gate.ts";
-import { websiteSubmission } from "../missions/hitl-policy.ts";
-import { defineTool, skipped, ToolFailure } from "../tool-set/tool.ts";
+import { findSubmissionGate } from "../missions/gate.ts";
+import { defineTool, ToolFailure } from "../tool-set/tool.ts";
 import type { BrowserAutomation, BrowserAutomationServices } from "./automation.ts";
 
 /** One tool with a dispatcher, so that turns without a website do not carry two dozen schemas. */
@@ -34,7 +33,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
     }),
     failure: () => "Browser automation failed",
     async run({ action, tool = "", args = {} }, call) {
-      const { sender, abortSignal } = call;
+      const { sender } = call;
       if (action === "discover")
         return JSON.stringify((await import("./vocabulary.ts")).discoveryDocument);
       if (action !== "run")
@@ -45,20 +44,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         ({ BrowserAutomation }) => new BrowserAutomation(services),
       );
       const window = sender?.isDestroyed() ? undefined : sender;
-      const beforeSubmission = isHeldInMission(call, websiteSubmission)
-        ? async (submission: object) => {
-            const { refusal, isApproved } = await passMissionGate(call, {
-              names: [websiteSubmission],
-              input: submission,
-              defaultBot: "Mission worker",
-              abortSignal,
-            });
-            if (refusal) throw skipped(refusal);
-            const description = "Send all of this from a website.";
-            if (isApproved === false)
-              await call.ask({ description, shown: submission, evenAlways: true });
-          }
-        : undefined;
+      const beforeSubmission = findSubmissionGate(call);
       return (await automation).run(tool, args, { window, call, beforeSubmission });
     },
   });

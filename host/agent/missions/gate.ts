@@ -5,8 +5,9 @@ import { findMissionWorker } from "#host/chat/records/mission-worker.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
+import { skipped, type ToolCall } from "../tool-set/tool.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
-import { evaluateHitlPolicy } from "./hitl-policy.ts";
+import { evaluateHitlPolicy, websiteSubmission } from "./hitl-policy.ts";
 
 const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.string()) });
 
@@ -16,12 +17,25 @@ const longestShownCall = 2000;
 const missionOf = ({ chatId, agentTaskContext }: LocalAgentToolOptions) =>
   agentTaskContext?.missionSlug ? agentTaskContext : findMissionWorker(chatId);
 
-/** Whether a mission's worker has to ask before it uses this. */
-export function isHeldInMission(options: LocalAgentToolOptions, toolName: string): boolean {
-  const { missionSlug } = missionOf(options) ?? {};
-  if (!missionSlug) return false;
-  const policy = missionHitlPolicy(folderOfApp(options.appId), missionSlug);
-  return evaluateHitlPolicy(toolName, {}, policy) !== undefined;
+/** Throws unless the user lets a mission's worker send this to a website. Absent where nobody wants to be asked. */
+export function findSubmissionGate(
+  call: ToolCall,
+): ((submission: object) => Promise<void>) | undefined {
+  const { missionSlug } = missionOf(call) ?? {};
+  if (!missionSlug) return undefined;
+  const policy = missionHitlPolicy(folderOfApp(call.appId), missionSlug);
+  if (!evaluateHitlPolicy(websiteSubmission, {}, policy)) return undefined;
+  return async (submission) => {
+    const { refusal, isApproved } = await passMissionGate(call, {
+      names: [websiteSubmission],
+      input: submission,
+      defaultBot: "Mission worker",
+      abortSignal: call.abortSignal,
+    });
+    if (refusal) throw skipped(refusal);
+    const description = "Send all of this from a website.";
+    if (isApproved === false) await call.ask({ description, shown: submission, evenAlways: true });
+  };
 }
 
 interface GateAnswer {

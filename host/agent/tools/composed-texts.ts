@@ -4,6 +4,7 @@
 import { isIP } from "node:net";
 import { and, eq } from "drizzle-orm";
 import { approvalOpening, ownWordsOpening } from "#bridge/contracts/app-blueprint.ts";
+import { isGuardedAddress } from "#bridge/shared/guarded-address.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
@@ -268,7 +269,7 @@ function isNamedByOthers(address: string, chatId: number): boolean {
   return homePage.test(address) || isNamedByUser(address, chatId);
 }
 
-export function isNamedByUser(address: string, chatId: number): boolean {
+function isNamedByUser(address: string, chatId: number): boolean {
   const wanted = decode(address);
   const { content, role, chatId: chat } = messages;
   return db
@@ -280,6 +281,17 @@ export function isNamedByUser(address: string, chatId: number): boolean {
       const words = wordsOf(prompt.content);
       return words.includes(address) || (!/\s/.test(wanted) && decode(words).includes(wanted));
     });
+}
+
+/** Whether an address that is opened from a `page` does what a press on its link would. The user may have named it. */
+export function pressesByAddress(address: string, call: ToolCall, page = ""): boolean {
+  const url = URL.parse(address);
+  return (
+    url !== null &&
+    isGuardedAddress(url.href, page) &&
+    !mayTryOut(url, call) &&
+    !isNamedByUser(withoutProtocol(url.href), call.chatId)
+  );
 }
 
 /**

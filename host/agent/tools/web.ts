@@ -2,7 +2,13 @@ import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
-import { askBeforeOpening, mayLeadTo, noteNamedAddresses } from "./composed-texts.ts";
+import {
+  askBeforeOpening,
+  mayLeadTo,
+  noteNamedAddresses,
+  pressesByAddress,
+} from "./composed-texts.ts";
+import { findSubmissionGate } from "../missions/gate.ts";
 import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { wordsOfPage } from "#host/apps/files/page-words.ts";
@@ -92,7 +98,8 @@ export const webCrawlTool = defineTool({
 async function readPage(address: string, maxLength: number, call: ToolCall): Promise<Page> {
   // Search engines list addresses without the protocol. No server is sent what follows the sign.
   const [url = ""] = address.replace(/^\/\//, "https://").split("#");
-  await askBeforeOpening(url, call);
+  const beforeSubmission = pressesByAddress(url, call) && findSubmissionGate(call);
+  await (beforeSubmission ? beforeSubmission({ url }) : askBeforeOpening(url, call));
   call.begin();
   const page = await fetchText(url, maxLength, call);
   if (isPreviewOf(call.appId, new URL(url))) {
