@@ -63,7 +63,7 @@ const isGuarded = (link: HTMLAnchorElement): boolean =>
   isGuardedAddress(link.href, link.ownerDocument.URL) ||
   Array.from(link.attributes).some(
     ({ name, value }) =>
-      /confirm|method/i.test(name === "onclick" ? value : name) ||
+      /confirm|method|return \w+\(/i.test(name === "onclick" ? value : name) ||
       // By these, scripts find the links for which they ask.
       (/^(class$|data-)/.test(name) && /confirm/i.test(value)),
   );
@@ -79,10 +79,10 @@ const getForm =
  * for a button, also where there is no form. What is chosen does so in a form that shows one: a hidden one is for those
  * without scripts.
  */
-function isSentAtOnce(element: HTMLElement, isWritten: boolean): boolean {
+function isSentAtOnce(element: HTMLElement): boolean {
   if (element.closest(getForm)) return false;
   if (element.closest("[onchange]")) return true;
-  if (isWritten) return false;
+  if (takesText(element)) return false;
   const form = element.closest("form");
   const buttons = [...(form?.querySelectorAll(`${sendsForm}, [type=button i]`) ?? [])];
   return (
@@ -108,17 +108,20 @@ function sharesButton(element: HTMLElement): boolean {
   );
 }
 
-/** Whether a click only shows another part of the page, as a tab does, or a button that tells whether it is unfolded. */
+/**
+ * Whether a click only shows another part of the page, as a tab does, or a button that tells whether it is unfolded.
+ * Tabs without such parts are a choice, as between "Going" and "Not going".
+ */
 const onlyShows = (element: HTMLElement): boolean =>
   element.matches(
-    `:is([role=tab], [aria-expanded]):not(${plainLink}, input, [aria-pressed], form :is(${sendsForm}))`,
+    `:is(:root:has([role=tabpanel]) [role=tab], [aria-expanded]):not(${plainLink}, input, [aria-pressed], form :is(${sendsForm}))`,
   ) &&
   !sharesButton(element) &&
   !holdsControl(element);
 
 /** Whether a gesture only fills in a form, or nothing. */
 function isHarmless(element: HTMLElement, gesture: Gesture, mayFill: boolean): boolean {
-  const waits = mayFill && !isSentAtOnce(element, gesture === "write");
+  const waits = mayFill && !isSentAtOnce(element);
   if (gesture === "click") {
     // Old booking pages have times to choose in fields.
     if (element.closest("[onclick]")) return false;

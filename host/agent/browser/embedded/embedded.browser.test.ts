@@ -684,7 +684,11 @@ describe("the agent's tool", () => {
       `<a href="done?do=react&csrfKey=3f2a">Like</a>`,
       `<a href="done?action=like;post=5;b7c6d5e=3f2a">Thanks</a>`,
       `<a href="https://scanner.example/?url=${encodeURIComponent(site("done?tok=3f2a"))}">Yes</a>`,
-      `<a href="done?token=of-session">Orders</a>`,
+      `<a href="done?action=publish&_authenticator=3f2a">Publish</a>`,
+      `<a href="done?blog[action]=delete&blog[token]=3f2a">Delete</a>`,
+      `<a href="done#/appointments/5/confirm?token=3f2a">Confirm</a>`,
+      `<a href="done?id=9" onclick="return checkDelete()">Delete</a>`,
+      `<a href="done?token=of-session#orders">Orders</a>`,
     ];
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*admin/, () => new Response(links.join(" "), { headers }));
@@ -692,17 +696,22 @@ describe("the agent's tool", () => {
     server.script(/GET .*done/, done);
     await turn.run("go_to_url", { url: site("admin?token=of-session") });
     await turn.run("read_page");
-    for (const index of [0, 1, 2, 3, 4, 5, 6])
-      expect(await turn.run("click_element", { index })).toContain("BLOCKED");
+    for (const [index, link] of links.slice(0, -1).entries())
+      expect([link, await turn.run("click_element", { index })]).toEqual([
+        link,
+        expect.stringContaining("BLOCKED"),
+      ]);
     expect(await turn.run("go_to_url", { url: site("done?signature=3f2a") })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
-    expect(await turn.run("click_element", { index: 7 })).toContain("done?token=of-session");
+    expect(await turn.run("click_element", { index: links.length - 1 })).toContain(
+      "done?token=of-session",
+    );
     turn.window.destroy();
   });
 
   test("a mission's worker unfolds a page, and changes nothing there that no button sends", async () => {
     const { turn, asked } = startWorkerTurn([]);
-    const html = `<button role="tab" onclick="prices.hidden = false">Prices</button> <p id="prices" hidden>Tea 20</p>
+    const html = `<button role="tab" onclick="prices.hidden = false">Prices</button> <p id="prices" role="tabpanel" hidden>Tea 20</p>
       <button aria-expanded="false" onclick="more.hidden = false">More</button> <p id="more" hidden>Coffee 30</p>
       <form method="post"><input type="checkbox" aria-label="Public"><button hidden>Save</button></form>
       <form method="post"><button aria-expanded="false">Order</button></form>
@@ -716,8 +725,12 @@ describe("the agent's tool", () => {
     expect(asked).toEqual([]);
     for (const index of [2, 3, 4])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
-    await turn.run("go_to_url", { url: site("parts") });
-    expect(await turn.run("send_keys", { keys: "ArrowRight" })).toContain("BLOCKED");
+    const choice = `<div role="tablist"><button role="tab">Going</button><button role="tab">Not going</button></div>`;
+    server.script(/GET .*dinner/, () => new Response(choice, { headers }));
+    await turn.run("go_to_url", { url: site("dinner") });
+    expect(await turn.run("send_keys", { keys: "ArrowUp" })).toContain("BLOCKED");
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain("BLOCKED");
     turn.window.destroy();
   });
 

@@ -94,7 +94,7 @@ export function writesText(keys: string): boolean {
   return types ? key.text?.trim() !== "" : (bits & command) !== 0 && /^v$/i.test(key.key);
 }
 
-const movingKeys = new Set("Tab Escape PageUp PageDown End Home ArrowUp ArrowDown".split(" "));
+const movingKeys = new Set("Tab Escape PageUp PageDown End Home".split(" "));
 
 /**
  * What keys do in a page: lead through it, mark or copy; write or erase in a field; or press something there. A page
@@ -108,7 +108,7 @@ export function gestureOfKeys(keys: string): Gesture {
   if (types) return "write";
   const held = bits & ~modifierBits.shiftKey;
   // Without a field, some pages take them for a yes or a no.
-  if (held === 0 && /^Arrow(Left|Right)$/.test(key.key)) return "choose";
+  if (held === 0 && key.key.startsWith("Arrow")) return "choose";
   if (held === 0 && movingKeys.has(key.key)) return "move";
   if (held === 0 && /^(Backspace|Delete)$/.test(key.key)) return "write";
   if (bits !== modifierBits.ctrlKey && bits !== modifierBits.metaKey) return "press";
