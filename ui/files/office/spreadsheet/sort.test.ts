@@ -118,6 +118,18 @@ test("the first entry below the name of a month is sorted as the others are", ()
   expect(findTableRows(sheet.grid, { row: 2, col: 0 })).toMatchObject({ from: 1, to: 3 });
 });
 
+test("the name of a month below the opening balance stays above its entries", () => {
+  const sheet = sheetOf([
+    ["Text", "In", "Balance"],
+    ["Brought forward", "", "100"],
+    ["May"],
+    ["b", "1", "=C2+B4"],
+    ["a", "2", "=C4+B5"],
+    ["Total", "=SUM(B4:B5)"],
+  ]);
+  expect(findTableRows(sheet.grid, { row: 3, col: 0 })).toMatchObject({ from: 3, to: 4 });
+});
+
 test("the name of a group, which its total leaves out, stays above its entries", () => {
   const sheet = sheetOf([
     ["Item", "Price"],

@@ -158,7 +158,8 @@ function rowsOfList(
   const header = minRow + findHeader(own.slice(minRow, maxRow + 1));
   const top = isEntry(grid, header, [minCol, maxCol]) ? header : header + 1;
   let firstEntry = top;
-  while (firstEntry <= maxRow && holdsTexts(own[firstEntry] ?? [])) firstEntry++;
+  const isAbove = (row: number) => holdsTexts(own[row] ?? []) || isOpeningRow(grid, row, 1);
+  while (firstEntry <= maxRow && isAbove(firstEntry)) firstEntry++;
   let end = top - 1;
   const isEnd = (row: number) => isTotalRow(grid, row, [minCol, maxCol]) || isClosingRow(grid, row);
   while (end < maxRow && !(end >= top && isEnd(end + 1))) end++;
