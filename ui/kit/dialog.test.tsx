@@ -106,7 +106,7 @@ test("a dialog whose field takes the focus itself gives it back to the opener", 
   await expect.element(opener).toHaveFocus();
 });
 
-test("a click outside closes a dialog, but not one that holds typed text", async () => {
+test("a click outside closes a dialog, but not one that holds typed text, nor the double click that opens it", async () => {
   const screen = await render(
     <Dialog trigger={<Button>New prompt</Button>} title="New prompt">
       <TextField aria-label="Text" />
@@ -114,7 +114,7 @@ test("a click outside closes a dialog, but not one that holds typed text", async
   );
   const opener = screen.getByRole("button", { name: "New prompt" });
   const field = screen.getByRole("textbox");
-  await opener.click();
+  await opener.dblClick();
   await field.fill("A long text");
   await clickOutside();
   await new Promise((resolve) => setTimeout(resolve, 300));

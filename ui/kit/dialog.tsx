@@ -79,7 +79,9 @@ function UsedDialog({
     <Root
       open={open}
       onOpenChange={(next, details) => {
-        const isStray = details.reason === "outside-press" && holdsTypedText();
+        // The second click of a double click that has opened it meets the ground behind it.
+        const isStray =
+          details.reason === "outside-press" && (details.event.detail > 1 || holdsTypedText());
         if (isStray || isInToast(details.event.target)) details.cancel();
         else onOpenChange?.(next);
       }}
