@@ -289,9 +289,12 @@ test("packages that a killed npm has left incomplete are installed again, and ot
   expect(await keepsPackagesAfter("kill -9 $$")).toBe(false);
 });
 
-test("a script that knows none of our options starts without them", async () => {
+test.for([
+  `throw "unexpected argument '" + process.argv[2] + "' found"`,
+  `require("node:http").createServer().listen([4173, process.argv[3]], "127.0.0.1")`,
+])("a script that takes none of our options starts without them: %s", async (refuse) => {
   const server = `
-    if (process.argv[2]) throw "unexpected argument '" + process.argv[2] + "' found";
+    if (process.argv[2]) ${refuse};
     const respond = (_, response) => response.setHeader("content-type", "text/html").end("All parts");
     const server = require("node:http").createServer(respond).listen(0, () =>
       console.log("http://localhost:" + server.address().port));`;

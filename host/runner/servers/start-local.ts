@@ -148,9 +148,12 @@ const preloads = ["report-taken-port.cjs", "admit-preview.cjs"].map((file) =>
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 
-/** Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace. */
+/**
+ * Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace.
+ * Vite 2 hands Node.js both ports where the script names its own.
+ */
 const refusesOption =
-  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:bypass-?lock|host(?:name)?|port)\b/i;
+  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:bypass-?lock|host(?:name)?|port)\b|"port" or "path"\. Received \[/i;
 
 const lacksModule =
   /\bCannot find (?:module|package)\b|\bMODULE_NOT_FOUND\b|: (?:command )?not found\b|\bnot recognized as an internal\b/;
