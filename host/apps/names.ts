@@ -25,10 +25,10 @@ export function resolveAppDirectory(app: AppRecord): string {
 }
 
 /**
- * The folder that was made for a chat project, if any. While the user has chosen another one, the path
- * of the project remembers it.
+ * The folder that was made for a chat project, if any. The path of a project remembers it while the user has
+ * chosen the present one.
  */
-export function ownFolderOf({ path, directory }: AppRecord): string | null {
+export function ownFolderOf({ path, directory }: Pick<AppRecord, "path" | "directory">) {
   if (path) return path;
   return directory && dirname(directory) === getWorkspacesFolder() ? directory : null;
 }

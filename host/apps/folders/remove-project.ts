@@ -2,7 +2,7 @@ import { lstat, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { and, eq, ne } from "drizzle-orm";
-import { apps, db } from "#host/core/database/index.ts";
+import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import {
   getAppsFolder,
   getDefaultAppsFolder,
@@ -49,8 +49,9 @@ export async function findAppAround(
 }
 
 /** Whether a chat project is in a folder of the user's, and not in one that was made for it. */
-export async function isChosenFolder(folder: string): Promise<boolean> {
-  const parent = await realPlace(dirname(folder));
+export async function isInChosenFolder(project: AppRecord): Promise<boolean> {
+  if (project.path) return true;
+  const parent = await realPlace(dirname(resolveAppDirectory(project)));
   const made = [getWorkspacesFolder(), join(getUserDataPath(), "chat-projects")];
   return !(await Promise.all(made.map(realPlace))).includes(parent);
 }

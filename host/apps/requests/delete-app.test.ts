@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -51,15 +51,23 @@ test("an app goes with its chats and its folder, and the windows are notified of
 test("deleting a chat project removes the folder that was made for it, and no other", async () => {
   host.addToAppsFolder("shop");
   const chosen = host.add("documents", { "letter.md": "" }, { type: "chat" });
-  const input = { name: "Notes" };
-  const { appId } = await host.window.request(appContracts.createChatProject, input);
+  const create = async (directory?: string) => {
+    const input = { name: "Notes", directory };
+    return (await host.window.request(appContracts.createChatProject, input)).appId;
+  };
+  const appId = await create();
+  // Such as one that he has copied from his former computer.
+  const brought = join(getWorkspacesFolder(), "contracts");
+  mkdirSync(brought);
+  writeFileSync(join(brought, "rent.docx"), "");
   const { files } = host.state();
 
   await deleteApp(ensureDefaultChatProject().id);
   await deleteApp(chosen.id);
+  await deleteApp(await create(brought));
   expect(host.state().files).toEqual(files);
   await deleteApp(appId);
-  expect(readdirSync(getWorkspacesFolder())).toEqual([]);
+  expect(readdirSync(getWorkspacesFolder())).toEqual(["contracts"]);
   expect(host.appFolders()).toEqual(["shop"]);
 });
 
