@@ -349,16 +349,18 @@ export class BrowserAutomation {
     if (filling) step = { operation: "browser_click_field", args };
     // What is chosen in a form a script may still save at once, such as a vote. That needs the same yes as in any chat.
     const mayPressNow = mayChange(name, args) && filling !== "focus";
+    // He does not see the page, and the button may only say "Yes". A page with a dialog answers nothing.
+    const readAround = async () =>
+      sent && "element" in sent
+        ? currentPage.get().act("textAround", actsOnElement.has(name) ? Number(args.index) : null)
+        : "";
+    const around = await readAround();
     const press = sent || (mayPressNow && mustAskToPress(page, call) && (await describe(false)));
     if (press && "opens" in press) {
       step = { operation: "browser_follow_link", args: { url: press.opens } };
       await askBeforeChoosing(new URL(press.opens), call);
-    } else if (sent) {
-      // He does not see the page, and the button may only say "Yes". A page with a dialog answers nothing.
-      const index = actsOnElement.has(name) ? Number(args.index) : null;
-      const around = "element" in sent && (await currentPage.get().act("textAround", index));
-      await beforeSubmission?.({ ...sent, ...(around && { around }) });
-    } else if (press && "page" in press) await askBeforePressing(page, press, call);
+    } else if (sent) await beforeSubmission?.({ ...sent, ...(around && { around }) });
+    else if (press && "page" in press) await askBeforePressing(page, press, call);
     else await askBeforeOperation({ name, args, page }, call);
     // Meanwhile the page or the user may have gone elsewhere, he may have answered the page's dialog, and a
     // window may have opened or closed. His yes is not for what is there now.
@@ -367,9 +369,12 @@ export class BrowserAutomation {
       shown().some((one, index) => one !== asked[index])
     )
       throw skipped("The page was left meanwhile, so nothing was done. Read the one that is open.");
-    // Nor is it for another price on the same button.
+    // Nor is it for another price on the same button, or beside it.
     const isSame =
-      !press || !("page" in press) || isDeepStrictEqual(await describe(Boolean(sent)), press);
+      !press ||
+      !("page" in press) ||
+      (isDeepStrictEqual(await describe(Boolean(sent)), press) &&
+        isDeepStrictEqual(amountsIn(await readAround()), amountsIn(around)));
     if (!isSame)
       throw skipped(
         "The page has changed while the user was asked, so nothing was done. Read it again.",
@@ -460,6 +465,12 @@ function mayPress({ name, args: { keys, url }, call }: OwnOperation, page: URL |
   if (opensAddress.has(name)) return pressesByAddress(asText(url), call, page?.href);
   return ["click_element", "select_dropdown_option", "execute_js"].includes(name);
 }
+
+/** The numbers of a text, without those of a clock or a countdown, which have two digits. */
+const amountsIn = (text: string): string[] =>
+  Array.from(text.matchAll(/\d(?:[.,]?\d)*(?: \d{3})*/g), ([number]) => number).filter(
+    (number) => number.length > 2,
+  );
 
 const opensAddress = new Set(["go_to_url", "open_tab"]);
 

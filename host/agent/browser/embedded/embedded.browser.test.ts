@@ -580,7 +580,7 @@ describe("the agent's tool", () => {
       <form action="search"><input type="search" name="q" value="red tea"><button>Search</button></form> <button>Delete</button>
       <button id="bid">Bid</button> <input readonly value="Book 10:30"> <input type="reset" value="Delete draft">
       <form action="order"><input type="number" name="q" value="1"><button>Buy now</button></form> <p contenteditable>Dear all</p>
-      <script>setInterval(() => (bid.textContent = "Bid " + Date.now()), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
+      <script>setInterval(() => (bid.textContent = "Bid " + [...String(Date.now())].join(" ")), 1); when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
       () => new Response(html, { headers: { "Content-Type": "text/html" } }),
@@ -671,6 +671,20 @@ describe("the agent's tool", () => {
     await turn.run("click_element", { index: 3 });
     expect(asked[0]).toContain('"fields":["(checked) (in: Bob)"]');
     expect(asked[0]).toMatch(/"around":"Your order Ten boxes of tea\..* … .*Yes Total: 99\.00"/);
+    turn.window.destroy();
+  });
+
+  test("a mission's approval holds for the price that the user has seen, however long a clock runs", async () => {
+    const { turn } = startWorkerTurn(["approved", "approved"]);
+    const html = `<div>Left: <i>09:59</i> <button>Book</button></div> <p>${"Dollars. ".repeat(50)}</p> <div>R <b>18 000</b> <button>Buy</button></div>
+      <script>let n = 10; setInterval(() => { n = n < 99 ? n + 1 : 10; document.querySelector("i").textContent = "09:" + n;
+        document.querySelector("b").textContent = n + " 000" }, 1)</script>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/GET .*exchange/, () => new Response(html, { headers }));
+    await turn.run("go_to_url", { url: site("exchange") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain('"clicked": true');
+    expect(await turn.run("click_element", { index: 1 })).toContain("has changed while");
     turn.window.destroy();
   });
 
