@@ -39,24 +39,32 @@ function dragOverCells(onCell: (position: CellPosition) => void, onEnd?: () => v
   }, onEnd);
 }
 
-let lastPick: { value: string; start: number; end: number } | undefined;
+let lastPick: { value: string; start: number; end: number; from: CellPosition } | undefined;
+
+interface ReferencePicker {
+  /** Where the reference begins that a press with Shift extends. */
+  from: CellPosition | undefined;
+  put: (reference: string, from: CellPosition) => void;
+}
 
 /**
  * Puts references at the caret of the formula that is being edited, each in place of the one before. After
  * "=A1*2" there is no place for one: a press on a cell ends the edit.
  */
-function referencePicker(): ((reference: string) => void) | undefined {
+function referencePicker(): ReferencePicker | undefined {
   const field = document.activeElement;
   if (!(field instanceof HTMLTextAreaElement)) return undefined;
   const { value, selectionStart: caret } = field;
-  const start = lastPick?.value === value && lastPick.end === caret ? lastPick.start : caret;
+  const last = lastPick?.value === value && lastPick.end === caret ? lastPick : undefined;
+  const start = last?.start ?? caret;
   const before = withPlainMarks(value.slice(0, start).normalize("NFKC"));
   if (!/^=(?:.*[-+*/^&=<>(,;:!])?\s*$/s.test(before)) return undefined;
-  return (reference) => {
+  const put = (reference: string, from: CellPosition) => {
     field.setSelectionRange(start, field.selectionEnd);
     document.execCommand("insertText", false, reference);
-    lastPick = { value: field.value, start, end: field.selectionEnd };
+    lastPick = { value: field.value, start, end: field.selectionEnd, from };
   };
+  return { from: last?.from, put };
 }
 
 /** Whether a formula goes on while another sheet is shown, so that a reference can be picked there. */
@@ -80,12 +88,14 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
   const first = { row: row ?? 0, col: col ?? 0 };
   const last = { row: row ?? session.lastCell.row, col: col ?? session.lastCell.col };
 
-  const pick = event.button === 0 && session.state.edit ? referencePicker() : undefined;
+  const picker = event.button === 0 && session.state.edit ? referencePicker() : undefined;
   const { isPickingElsewhere, sheet } = session;
-  if (pick) {
+  if (picker) {
     const prefix = isPickingElsewhere ? sheetPrefix(sheet.name) : "";
-    pick(prefix + rangeLabel(first, last));
-    if (isCell) dragOverCells((to) => pick(prefix + rangeLabel(first, to)));
+    const from = (event.shiftKey && picker.from) || first;
+    const pick = (to: CellPosition) => picker.put(prefix + rangeLabel(from, to), from);
+    pick(last);
+    if (isCell) dragOverCells(pick);
     return;
   }
 

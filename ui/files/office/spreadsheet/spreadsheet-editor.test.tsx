@@ -82,13 +82,14 @@ test("a press on a cell picks it where the formula lacks a reference, and else e
   await userEvent.dragAndDrop(cell("B1"), cell("C1"));
   await userEvent.keyboard(",");
   await userEvent.click(cell("A1"));
+  await userEvent.click(cell("B1"), { modifiers: ["Shift"] });
   await userEvent.keyboard("{End}");
   await userEvent.click(cell("B2"));
   await userEvent.keyboard("5{Enter}");
-  expect(cell("A2").textContent).toBe("12");
+  expect(cell("A2").textContent).toBe("16");
   expect(await saved(2, 2)).toEqual([
     ["1", "2"],
-    ["=SUM(B1:C1,A1)*2", "5"],
+    ["=SUM(B1:C1,A1:B1)*2", "5"],
   ]);
 });
 
