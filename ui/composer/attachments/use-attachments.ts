@@ -6,6 +6,7 @@ import {
   useDraftAttachments,
   writeDraftAttachments,
 } from "#ui/shared/drafts.ts";
+import { typeOn } from "#ui/base/main-content.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import type { ChatAttachment } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
@@ -81,6 +82,7 @@ export function useAttachments(chatId: number | null) {
       setDraggingOver(false);
       if (!carriesFiles(event)) return;
       event.preventDefault();
+      typeOn();
       offer([...event.dataTransfer.files]);
     },
     handlePaste(event: ClipboardEvent) {

@@ -390,10 +390,12 @@ test("pasted and dropped files wait for their type, within the limits", async ()
   target().dispatchEvent(new ClipboardEvent("paste", { ...init, clipboardData }));
   await page.getByRole("button", { name: /^Upload file to codebase/ }).click();
 
+  page.getByRole("button", { name: "Send message" }).element().focus();
   drop(textFile("cancelled.zip"));
   await expect.element(page.getByRole("dialog", { name: "Attach file" })).toBeVisible();
   await userEvent.keyboard("{Escape}");
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(target());
   drop(...Array.from({ length: 9 }, () => textFile("too-many.txt")));
   await expect.element(page.getByText("You can attach up to 10 files at a time.")).toBeVisible();
 

@@ -133,7 +133,7 @@ export class ComposerHost extends TestLibrary {
 
 function RoutedComposer() {
   const { id } = useSearch({ strict: false });
-  return <div className="fixed bottom-0 w-lg">{id && <ChatInputContainer chatId={id} />}</div>;
+  return <main className="fixed bottom-0 w-lg">{id && <ChatInputContainer chatId={id} />}</main>;
 }
 
 export const editor = page.getByRole("textbox", { name: "Message" });
