@@ -59,8 +59,8 @@ const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [ro
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
 /** Whether a link does something, such as to delete a comment: its site asks before, or names another method than GET. */
-const isGuarded = (link: HTMLAnchorElement): boolean =>
-  isGuardedAddress(link.href, link.ownerDocument.URL) ||
+const isGuarded = (link: HTMLAnchorElement, isPressed: boolean): boolean =>
+  isGuardedAddress(link.href, isPressed ? "" : link.ownerDocument.URL) ||
   Array.from(link.attributes).some(
     ({ name, value }) =>
       /confirm|method|return \w+\(/i.test(name === "onclick" ? value : name) ||
@@ -345,7 +345,7 @@ const actions: PageActions = {
       control: isInside ? describeElement(control) : "",
     };
   },
-  describePress(index, { isOwn, gesture, mayFill }) {
+  describePress(index, { isOwn, gesture, mayFill, isPressed = false }) {
     const element = index === null ? findFocus() : requireElement(index);
     const otherSite = element && findOtherSite(element, index === null);
     if (isOwn && !otherSite) return null;
@@ -359,7 +359,7 @@ const actions: PageActions = {
     if (gesture === "click" && element && onlyShows(element)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const link = element as HTMLAnchorElement;
-      if (/^https?:/.test(link.href) && !isGuarded(link)) return { opens: link.href };
+      if (/^https?:/.test(link.href) && !isGuarded(link, isPressed)) return { opens: link.href };
     }
     return {
       page: location.href,

@@ -112,11 +112,12 @@ export interface PageActions {
    * What a gesture on an element, or where the focus is, opens or could send; null for nothing. With `mayFill` that also holds for
    * what is written or chosen in a form that waits for its button. A click that only fills in such a form should reach
    * nothing but its field, by `clickField`: what lies around or over that may send something.
-   * In a page that is the model's own, only what reaches another site counts.
+   * In a page that is the model's own, only what reaches another site counts. One that a guarded link has opened may
+   * still have the link's token in its address.
    */
   describePress(
     index: number | null,
-    how: { isOwn: boolean; gesture: Gesture; mayFill: boolean },
+    how: { isOwn: boolean; gesture: Gesture; mayFill: boolean; isPressed?: boolean },
   ):
     | { page: string; element: string; fields: string[] }
     | { opens: string }

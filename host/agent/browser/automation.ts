@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { isGuardedAddress } from "#bridge/shared/guarded-address.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -98,6 +99,9 @@ export class BrowserAutomation {
 
   /** What the latest reading of a page, or in the user's own browser, has numbered. */
   readonly #numbered = new WeakMap<object, MarkedElements>();
+
+  /** The addresses that approved links have opened. By the same token, the next link may delete something else. */
+  readonly #pressedAddresses = new Set<string>();
 
   /** The pages on which a chat's turn has put numbers. */
   readonly #numberedPages = new Map<number, Set<EmbeddedView>>();
@@ -339,10 +343,12 @@ export class BrowserAutomation {
     let step = { operation: embedded, args };
     const asked = shown();
     const page = URL.parse(currentPage.get().url());
+    const isPressed = this.#pressedAddresses.has(page?.href ?? "");
     const describe = (mayFill: boolean) =>
-      describePress(currentPage.get(), { name, args, call, mayFill });
+      describePress(currentPage.get(), { name, args, call, mayFill, isPressed });
     // A mission asks each time that something is sent.
-    const maySend = mayChange(name, args) || mayPress({ name, args, call }, page);
+    const maySend =
+      mayChange(name, args) || mayPress({ name, args, call }, isPressed ? null : page);
     const found = beforeSubmission && maySend && (await describe(true));
     const filling = found && "fillsIn" in found ? found.fillsIn : undefined;
     const sent = found && !("fillsIn" in found) && found;
@@ -405,6 +411,9 @@ export class BrowserAutomation {
       throw name === "execute_js" ? new Error(mark(errorMessage(error)), { cause: error }) : error;
     });
     const shownPage = URL.parse(currentPage.get().url());
+    const isLink = sent && "element" in sent && sent.element?.startsWith("a ");
+    if (isLink && shownPage && isGuardedAddress(shownPage.href, page?.href ?? ""))
+      this.#pressedAddresses.add(shownPage.href);
     if (shownPage && !isPreviewOf(appId, shownPage)) noteNamedAddresses(chatId, shownPage.href);
     if (result instanceof DialogNotice) return describeNotice(result);
     const notes = [currentPage.isInPanel() ? "" : inOwnWindow, session.owner ? unseen : ""]
@@ -501,7 +510,14 @@ async function describePress(
     args,
     call,
     mayFill,
-  }: { name: string; args: OperationArgs; call: ToolCall; mayFill: boolean },
+    isPressed,
+  }: {
+    name: string;
+    args: OperationArgs;
+    call: ToolCall;
+    mayFill: boolean;
+    isPressed: boolean;
+  },
 ): Promise<Press | { opens: string } | { fillsIn: "focus" | "choice" } | null> {
   const address = URL.parse(page.url());
   if (opensAddress.has(name)) return { operation: name, ...args, page: page.url() };
@@ -518,7 +534,7 @@ async function describePress(
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   const gesture = gestureOf(name, args);
-  const target = await page.act("describePress", index, { isOwn, gesture, mayFill });
+  const target = await page.act("describePress", index, { isOwn, gesture, mayFill, isPressed });
   // A text for a link fails by itself.
   if (target && "opens" in target)
     return gesture === "click" || gesture === "enter" ? target : null;

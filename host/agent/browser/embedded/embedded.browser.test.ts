@@ -723,6 +723,25 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
+  test("a mission's approval for a link holds for no other link with the same token", async () => {
+    const { turn } = startWorkerTurn(["approved"]);
+    const links = ["Ann", "Bob"].map(
+      (name) => `<a href="?delete=${name}&_wpnonce=3f2a">Delete</a>`,
+    );
+    const headers = { "Content-Type": "text/html" };
+    const show = vi.fn(() => new Response(links.join(" "), { headers }));
+    server.script(/GET .*customers/, show, { times: 5 });
+    await turn.run("go_to_url", { url: site("customers") });
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 0 })).toContain("delete=Ann");
+    await turn.run("read_page");
+    expect(await turn.run("click_element", { index: 1 })).toContain("BLOCKED");
+    const url = site("customers?delete=Bob&_wpnonce=3f2a");
+    expect(await turn.run("go_to_url", { url })).toContain("BLOCKED");
+    expect(show).toHaveBeenCalledTimes(2);
+    turn.window.destroy();
+  });
+
   test("a mission's worker unfolds a page, and changes nothing there that no button sends", async () => {
     const { turn, asked } = startWorkerTurn([]);
     const html = `<button role="tab" onclick="prices.hidden = false">Prices</button> <p id="prices" role="tabpanel" hidden>Tea 20</p>
