@@ -117,7 +117,7 @@ test("a restore names what went back though no answer had changed it, whoever ha
   model.reply('<velkrin-studio-write path="page.txt">four</velkrin-studio-write>');
   await chat.send("Make four", { requestedChatMode: "build" });
   const versionId = app.git("rev-parse", "HEAD");
-  const note = "What was changed outside of the chat went back as well: orders.json.";
+  const note = "What was changed outside of the chat went back as well, such as orders.json.";
   const restore = async (id: string) =>
     (await preview.run({ type: "RESTORE", versionId: id })).message;
   expect(await restore(first)).toContain(note);

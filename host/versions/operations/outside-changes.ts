@@ -30,7 +30,7 @@ const longestAnswerMs = 24 * 60 * 60 * 1000;
 export async function describeOutsideChanges(restored: Restored): Promise<string | null> {
   const files = await listOutsideChanges(restored);
   if (files.length === 0) return null;
-  return `What was changed outside of the chat went back as well: ${nameSome(files)}. The version before still has it.`;
+  return `What was changed outside of the chat went back as well, such as ${nameSome(files)}. The version before still has it.`;
 }
 
 async function listOutsideChanges({ appId, path, target: commit, changes }: Restored) {
