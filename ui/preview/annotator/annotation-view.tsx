@@ -3,6 +3,7 @@ import { MousePointer2, Pencil, Redo2, Trash2, Type, Undo2, X } from "lucide-rea
 import { useEffect, useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import type { PageScreenshot } from "#ui/shared/preview/state.ts";
@@ -103,7 +104,7 @@ export function PreviewAnnotationView({
           size="sm"
           className="ml-auto"
           busy={submit.isPending}
-          onClick={() => image && submit.mutate(image)}
+          onClick={onFirstClick(() => image && submit.mutate(image))}
         >
           {t("preview.annotator.addToChat")}
         </Button>
