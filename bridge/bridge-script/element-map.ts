@@ -116,24 +116,28 @@ function reachesView({ element, box }: { element: Element; box: DOMRect }): bool
   return y + box.bottom > 0 && y + box.top < innerHeight;
 }
 
+/** The rows of a list or the days of a calendar that are marked. */
+const marked = "[aria-selected=true]:not([role=tab])";
+
 /** What the page's forms hold, such as a letter with its address, and whether it goes to everybody. */
 export function filledFields(): string[] {
   const findAll = (selector: string) =>
     reachableRoots().flatMap((root) => [...root.querySelectorAll<HTMLElement>(selector)]);
   // Boxes in a table often have no name, so that only the row tells what is ticked.
   const choices = labelAll(
-    findAll("input:is([type=checkbox i], [type=radio i]), [aria-checked]").filter((choice) =>
-      choice.checkVisibility(),
+    findAll(`input:is([type=checkbox i], [type=radio i]), [aria-checked], ${marked}`).filter(
+      (choice) => choice.checkVisibility(),
     ),
   );
-  return findAll("input, textarea, select, [contenteditable], [aria-checked=true]").flatMap(
-    (field) => {
-      if (field.matches("input:checked, [aria-checked=true]")) return choices.get(field) ?? [];
-      const value = valueOf(field);
-      const shown = value ? field.checkVisibility() && value : entriesBefore(field);
-      return shown ? `${nameOf(field)}: ${shown}` : [];
-    },
-  );
+  return findAll(
+    `input, textarea, select, [contenteditable], [aria-checked=true], ${marked}`,
+  ).flatMap((field) => {
+    if (field.matches(`input:checked, [aria-checked=true], ${marked}`))
+      return choices.get(field) ?? [];
+    const value = valueOf(field);
+    const shown = value ? field.checkVisibility() && value : entriesBefore(field);
+    return shown ? `${nameOf(field)}: ${shown}` : [];
+  });
 }
 
 /** The largest part of the page around an element that is short, and how the next larger one begins. */

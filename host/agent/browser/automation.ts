@@ -348,7 +348,9 @@ export class BrowserAutomation {
       describePress(currentPage.get(), { name, args, call, mayFill, isPressed });
     // A mission asks each time that something is sent.
     const maySend =
-      mayChange(name, args) || mayPress({ name, args, call }, isPressed ? null : page);
+      mayChange(name, args) ||
+      mayPress({ name, args, call }, isPressed ? null : page) ||
+      (isPressed && name === "reload");
     const found = beforeSubmission && maySend && (await describe(true));
     const filling = found && "fillsIn" in found ? found.fillsIn : undefined;
     const sent = found && !("fillsIn" in found) && found;
@@ -520,7 +522,8 @@ async function describePress(
   },
 ): Promise<Press | { opens: string } | { fillsIn: "focus" | "choice" } | null> {
   const address = URL.parse(page.url());
-  if (opensAddress.has(name)) return { operation: name, ...args, page: page.url() };
+  if (opensAddress.has(name) || name === "reload")
+    return { operation: name, ...args, page: page.url() };
   const dialog = page.openDialog();
   // From its app a script may also write to another site, as to a team's chat.
   const isOutward = /(?:https?|wss?):|["'`]\/\//i.test(
