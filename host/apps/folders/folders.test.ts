@@ -69,6 +69,16 @@ describe("removing a project's folder", () => {
       expect(existsSync(folder)).toBe(true);
     }
   });
+
+  test("spares the repository that another project uses as a further worktree", async () => {
+    const shop = projects.add("shop", { "a.txt": "" }, { withGit: true });
+    shop.git("worktree", "add", "--quiet", "../fix");
+    const fix = projects.add("fix");
+    await expect(removeProjectFolder(shop.folder, shop.id)).rejects.toThrow("still needed");
+    expect(fix.git("log", "--format=%H")).toBe(shop.git("rev-parse", "HEAD"));
+    await removeProjectFolder(fix.folder, fix.id);
+    expect(existsSync(fix.folder)).toBe(false);
+  });
 });
 
 describe("after a kill", () => {

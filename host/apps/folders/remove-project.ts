@@ -11,19 +11,25 @@ import {
   legacyAppsFolders,
 } from "#host/core/folders.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { gitFolderOf } from "#host/git/git-folder.ts";
 import { resolveAppDirectory } from "../names.ts";
 import { discardFolder } from "./staging.ts";
 
 /** Removes the folder of a project that is gone, unless something else is in it. */
 export async function removeProjectFolder(folder: string, appId: number): Promise<void> {
   await assertHoldsOneProject(folder, appId);
+  // Another project may be a further working tree of its repository, and would lose its versions.
+  await assertHoldsNone(placesOfOthers(appId).map(gitFolderOf), folder);
   await discardFolder(folder);
+}
+
+function placesOfOthers(appId: number): string[] {
+  return db.select().from(apps).where(ne(apps.id, appId)).all().map(resolveAppDirectory);
 }
 
 /** Refuses a folder that is or holds that of another project, or one of the application itself. */
 export async function assertHoldsOneProject(folder: string, appId: number): Promise<void> {
-  const others = db.select().from(apps).where(ne(apps.id, appId)).all();
-  await assertHoldsNone([...applicationFolders(), ...others.map(resolveAppDirectory)], folder);
+  await assertHoldsNone([...applicationFolders(), ...placesOfOthers(appId)], folder);
   const owner = await findAppAround(
     join(await realPlace(dirname(folder)), basename(folder)),
     appId,
