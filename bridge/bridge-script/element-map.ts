@@ -116,8 +116,9 @@ function reachesView({ element, box }: { element: Element; box: DOMRect }): bool
   return y + box.bottom > 0 && y + box.top < innerHeight;
 }
 
-/** The rows of a list or the days of a calendar that are marked. */
-const marked = "[aria-selected=true]:not([role=tab])";
+/** The rows of a list or the days of a calendar that are marked, and dropdowns of the page's own making. */
+const chosen =
+  "[aria-selected=true]:not([role=tab]), :is([role=combobox], [aria-haspopup=listbox]):not(input, textarea, select, [contenteditable])";
 
 /** What the page's forms hold, such as a letter with its address, and whether it goes to everybody. */
 export function filledFields(): string[] {
@@ -125,15 +126,15 @@ export function filledFields(): string[] {
     reachableRoots().flatMap((root) => [...root.querySelectorAll<HTMLElement>(selector)]);
   // Boxes in a table often have no name, so that only the row tells what is ticked.
   const choices = labelAll(
-    findAll(`input:is([type=checkbox i], [type=radio i]), [aria-checked], ${marked}`).filter(
+    findAll(`input:is([type=checkbox i], [type=radio i]), [aria-checked], ${chosen}`).filter(
       (choice) => choice.checkVisibility(),
     ),
   );
   return findAll(
-    `input, textarea, select, [contenteditable], [aria-checked=true], ${marked}`,
+    `input, textarea, select, [contenteditable], [aria-checked=true], ${chosen}`,
   ).flatMap((field) => {
-    if (field.matches(`input:checked, [aria-checked=true], ${marked}`))
-      return choices.get(field) ?? [];
+    if (field.matches(`input:checked, [aria-checked=true], ${chosen}`))
+      return choices.get(field) || [];
     const value = valueOf(field);
     const shown = value ? field.checkVisibility() && value : entriesBefore(field);
     return shown ? `${nameOf(field)}: ${shown}` : [];

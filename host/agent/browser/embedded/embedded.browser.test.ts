@@ -664,13 +664,14 @@ describe("the agent's tool", () => {
     const html = `<h1>Your order</h1><p>${"Ten boxes of tea. ".repeat(40)}</p>
       <div><form method="post"><table>${["Ann", "Bob", "Eve"].map(row).join("")}</table><button>Yes</button></form><p>Total: 99.00</p></div>
       <ul role="listbox"><li role="option" aria-selected="true">Friday<li role="option" aria-selected="false">Monday</ul>
+      <button role="combobox">All customers</button>
       <script>document.querySelectorAll("input")[1].checked = true</script>`;
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*order/, () => new Response(html, { headers }));
     await turn.run("go_to_url", { url: site("order") });
     await turn.run("read_page");
     await turn.run("click_element", { index: 3 });
-    expect(asked[0]).toContain('"fields":["(checked) (in: Bob)","Friday"]');
+    expect(asked[0]).toContain('"fields":["(checked) (in: Bob)","Friday","All customers"]');
     expect(asked[0]).toMatch(/"around":"Your order Ten boxes of tea\..* … .*Yes Total: 99\.00"/);
     turn.window.destroy();
   });
