@@ -1,7 +1,7 @@
 const token =
   /(nonce|tok|token|csrf(_?key)?|(sess|post|form)_?key|formhash|auth(enticator)?|^signature)\]?$/i;
 
-/** Some forums give their token a name of its own in each session. */
+/** Some forums give their token a name of its own in each session. Without a value it is the version of a file. */
 const randomName = /^(?=.*\d)(?=.*[a-f])[\da-f]{7,}$/;
 
 /**
@@ -13,6 +13,6 @@ export const isGuardedAddress = (address: string, page: string): boolean =>
   Array.from(new URLSearchParams(address.replaceAll(/#[^?]*|[;?]/g, "&"))).some(
     ([name, value]) =>
       (token.test(name) && !page.includes(value)) ||
-      (randomName.test(name) && !page.includes(name)) ||
+      (randomName.test(name) && value !== "" && !page.includes(name)) ||
       (/^https?:/i.test(value) && isGuardedAddress(value, page)),
   );

@@ -704,7 +704,7 @@ describe("the agent's tool", () => {
       `<a href="done?blog[action]=delete&blog[token]=3f2a">Delete</a>`,
       `<a href="done#/appointments/5/confirm?token=3f2a">Confirm</a>`,
       `<a href="done?id=9" onclick="return checkDelete()">Delete</a>`,
-      `<a href="done?token=of-session#orders">Orders</a>`,
+      `<a href="done?3f2a9c71&token=of-session#orders">Orders</a>`,
     ];
     const headers = { "Content-Type": "text/html" };
     server.script(/GET .*admin/, () => new Response(links.join(" "), { headers }));
@@ -720,7 +720,7 @@ describe("the agent's tool", () => {
     expect(await turn.run("go_to_url", { url: site("done?signature=3f2a") })).toContain("BLOCKED");
     expect(done).not.toHaveBeenCalled();
     expect(await turn.run("click_element", { index: links.length - 1 })).toContain(
-      "done?token=of-session",
+      "token=of-session#orders",
     );
     turn.window.destroy();
   });
