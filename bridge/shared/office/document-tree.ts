@@ -12,6 +12,11 @@ export interface DocumentTree extends WithSource {
   margins?: MarginText[];
   /** For an editor: its texts hold the signs of notes and comments, too (see `note-signs.ts`). */
   hasNoteSigns?: boolean;
+  /**
+   * For a model: its texts hold a character for each picture, chart, equation and text box. By these characters, the
+   * marks that a model reads.
+   */
+  objects?: Record<string, string>;
   /** Word marks each change of the file, for others to accept. We do not: for reading. */
   marksChanges?: boolean;
 }

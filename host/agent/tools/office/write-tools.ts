@@ -1,8 +1,10 @@
 // What the create and edit tools of the three formats have in common.
 import type { z } from "zod";
 import { refuseEnglishFigure } from "#bridge/shared/office/typed-columns.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 import { officeKindOf, type OfficeKind } from "#host/office/documents/codec/index.ts";
 import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
+import { withoutMarks } from "#host/office/documents/model/object-marks.ts";
 import { withoutSideNotes } from "#host/office/documents/model/side-notes.ts";
 import type { FillableTemplate } from "#host/office/documents/templates/instantiate.ts";
 import { matchTexts, toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
@@ -205,7 +207,7 @@ async function changePlaces<Input extends FileInput, Change>(
     result: [
       `Edited ${path}`,
       announceOfficeFile(call, path),
-      describeMarkup(changes),
+      describeMarkup(mapTexts(changes, withoutMarks)),
       ...lines,
       movesPlaces && note,
     ]

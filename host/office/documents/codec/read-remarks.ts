@@ -64,7 +64,11 @@ const diagramsOf = (archive: OfficePackage, { path, name }: Place) =>
 function unreadIn(archive: OfficePackage, places: Place[]): string[] {
   const counts = places.flatMap((place) => {
     const parts = [place.path, ...drawingsOf(archive, place)].map((path) => archive.text(path));
-    const objects = parts.join("").match(/<(?:\w+:pic|m:oMath|o:OLEObject)[\s>]/g) ?? [];
+    // The equations of a document are read.
+    const unread = place.name
+      ? /<(?:\w+:pic|m:oMath|o:OLEObject)[\s>]/g
+      : /<(?:\w+:pic|o:OLEObject)[\s>]/g;
+    const objects = parts.join("").match(unread) ?? [];
     return objects.length > 0 ? `${objects.length}${place.name && ` on ${place.name}`}` : [];
   });
   return counts.length > 0

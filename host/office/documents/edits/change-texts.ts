@@ -81,7 +81,7 @@ function changeBlocks(
       if (!old) return [];
       if (each.block) return [createBlock(old.paragraph, each.block, models)];
       const isOld = !each.isNew && !taken.has(each.from);
-      // To a model it is an empty line: a picture, or a page break.
+      // To a model, a page break is an empty line.
       if (isOld && old.paragraph.hasObjects && !texts[each.from] && each.text) {
         taken.add(each.from);
         const near = neighbours[each.from - 1]?.paragraph ?? old.paragraph;

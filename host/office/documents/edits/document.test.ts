@@ -5,6 +5,7 @@ import type {
   Paragraph,
   ParagraphBlock,
 } from "#bridge/shared/office/document-tree.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 import { buildDocxFromToolInput } from "../builders/docx.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
@@ -578,7 +579,27 @@ test("clauses that change places keep their names for references, also with new 
   expect(shown).toEqual(["costs", "Art. 3 Costs", "keys", "Art. 4 Keys"]);
 });
 
-const [trip, roof] = ["# Trip\n\nBy bus.\n\nFig. 1", "# Roof\n\nIt leaks."];
+/** A picture or an equation, as it is in a file. */
+const objectOf = (name: string) =>
+  name.includes("=")
+    ? `<m:oMath><m:r><m:t>${name}</m:t></m:r></m:oMath>`
+    : `<w:r><w:drawing><wp:docPr id="${name.length}" descr="${name}"/><pic:pic/></w:drawing></w:r>`;
+
+/** In the changes, "![bus]" is short for the whole mark of that picture. */
+async function changeMarked(file: Uint8Array, changes: DocumentChange[]) {
+  const text = officeTreeToText(await parseOfficeDocument(file));
+  const markOf = (short: string) => {
+    const at = text.indexOf(`${short}(`);
+    return text.slice(at, text.indexOf(")", at) + 1);
+  };
+  const marked = mapTexts(changes, (part) => part.replaceAll(/!\[[^\]]*\](?!\()/g, markOf));
+  const result = await change(file, ...marked);
+  const markup = partsOf(result.written)["word/document.xml"]!;
+  const shown = markup.match(/(?<=<[wm]:t(?: [^>]*)?>)[^<]+|(?<=descr=")[^"]+/g) ?? [];
+  return { ...result, markup, shown: shown.join("|") };
+}
+
+const [trip, roof] = ["# Trip\n\nBy bus.\n\n![bus]\n\nFig. 1", "# Roof\n\nIt leaks.\n\n![roof]"];
 
 test.each([
   [
@@ -586,39 +607,76 @@ test.each([
       { find: trip, replace: "" },
       { find: roof, replace: `${roof}\n\n${trip}` },
     ],
-    "Roof|It leaks.|roof.png|Trip|By bus.|bus.png|Fig. 1|End",
+    "Roof|It leaks.|roof|Trip|By bus.|bus|Fig. 1|Solve |x=1|.|Solve |x=2|.",
   ],
   [
     [{ find: `${trip}\n\n${roof}`, replace: `${roof}\n\n${trip}` }],
-    "Roof|It leaks.|roof.png|Trip|By bus.|bus.png|Fig. 1|End",
+    "Roof|It leaks.|roof|Trip|By bus.|bus|Fig. 1|Solve |x=1|.|Solve |x=2|.",
   ],
   [
-    [{ find: "By bus.\n\nFig. 1", replace: "On foot." }],
-    "Trip|On foot.|bus.png|Roof|It leaks.|roof.png|End",
+    [{ find: trip, replace: "# Trip\n\nOn foot, ![bus] not by bus." }],
+    "Trip|On foot, |bus| not by bus.|Roof|It leaks.|roof|Solve |x=1|.|Solve |x=2|.",
   ],
-  [[{ find: trip, replace: "" }], "Roof|It leaks.|roof.png|End"],
   [
-    [{ find: "By bus.\n\nFig. 1", replace: "By bus.\n\nIt rained.\n\nFig. 1" }],
-    "Trip|By bus.|It rained.|bus.png|Fig. 1|Roof|It leaks.|roof.png|End",
+    [{ find: "![bus]", replace: "" }],
+    "Trip|By bus.|Fig. 1|Roof|It leaks.|roof|Solve |x=1|.|Solve |x=2|.",
   ],
-])("a picture stays with the texts around it after %j", async (changes, expected) => {
-  const picture = (name: string) => `<w:r><w:drawing><!-- ${name}.png --></w:drawing></w:r>`;
-  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
-  const file = await fileOf(
-    "# Trip",
-    run("By bus."),
-    picture("bus"),
-    run("Fig. 1"),
-    "# Roof",
-    run("It leaks."),
-    picture("roof"),
-    run("End"),
-  );
-  const { written } = await change(file, ...changes);
-  const markup = partsOf(written)["word/document.xml"]!;
-  const shown = markup.match(/(?<=<w:t[^>]*>)[^<]+|\w+\.png/g);
-  expect(shown?.join("|")).toBe(expected);
-  expect(markup.match(/<w:p>(?:(?!<\/w:p>).)*<\/w:t>(?:(?!<\/w:p>).)*png/gs)).toBeNull();
+  [
+    [{ find: "![bus]", replace: "It rained.\n\n![bus]" }],
+    "Trip|By bus.|It rained.|bus|Fig. 1|Roof|It leaks.|roof|Solve |x=1|.|Solve |x=2|.",
+  ],
+  [
+    [
+      {
+        find: "Solve ![x=1].\n\nSolve ![x=2].",
+        replace: "Solve ![x=2].\n\nDraw ![x=1] and ![x=2].",
+      },
+    ],
+    "Trip|By bus.|bus|Fig. 1|Roof|It leaks.|roof|Solve |x=2|.|Draw |x=1| and |x=2|.",
+  ],
+])(
+  "pictures and equations stand where a model writes their marks: %j",
+  async (changes, expected) => {
+    const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+    const exercise = (equation: string) => run("Solve ") + objectOf(equation) + run(".");
+    const file = await fileOf(
+      "# Trip",
+      run("By bus."),
+      objectOf("bus"),
+      run("Fig. 1"),
+      "# Roof",
+      run("It leaks."),
+      objectOf("roof"),
+      exercise("x=1"),
+      exercise("x=2"),
+    );
+    const { markup, shown } = await changeMarked(file, changes);
+    expect(shown).toBe(expected);
+    for (const name of expected.match(/bus(?=\|)|roof|x=\d/g) ?? [])
+      expect(markup).toContain(objectOf(name));
+  },
+);
+
+test("a mark without its picture is refused, and a picture without its mark is told as gone", async () => {
+  const file = await fileOf("# Trip", objectOf("bus"), objectOf("x=1"), "The end.");
+  const tree = await parseOfficeDocument(file);
+  const [bus = "", equation = ""] = officeTreeToText(tree).match(/!.*\)/g) ?? [];
+  const edit = (find: string, replace: string) => () => changeDocument(tree, [{ find, replace }]);
+  expect(edit(bus, "")().replaced).toEqual([expect.stringContaining(bus)]);
+  expect(edit("The end.", "![roof](picture-1)")).toThrow("![roof](picture-1) is not in this");
+  expect(edit(equation, equation.replace("x=1", "x=2"))).toThrow("Write a new equation as text");
+  expect(edit(`${bus}.`, "")).toThrow(JSON.stringify(`${bus}.`));
+});
+
+test("a picture that is copied has an id of its own, and the marks of all others stay", async () => {
+  const file = await fileOf("# Trip", objectOf("bus"), objectOf("roof"), "The end.");
+  const { text, markup } = await changeMarked(file, [
+    { find: "# Trip", replace: "![roof]" },
+    { find: "The end.", replace: "![bus]" },
+  ]);
+  expect(markup.match(/(?<=docPr id=")\d+/g)).toEqual(["4", "3", "5", "6"]);
+  const before = officeTreeToText(await parseOfficeDocument(file)).match(/!.*\)/g);
+  expect(text.match(/!.*\)/g)).toEqual(expect.arrayContaining(before!));
 });
 
 test("lines that change places keep their looks", async () => {
@@ -636,96 +694,38 @@ test("lines that change places keep their looks", async () => {
   expect(now).toEqual(old!.toReversed());
 });
 
-test("an equation stays below its sentence where exercises without headings change places", async () => {
-  const equation = (text: string) => `<m:oMath><m:r><m:t>${text}</m:t></m:r></m:oMath>`;
-  const [lines, slopes] = [
-    ["Take the line:", "Draw it."],
-    ["Take the slope:", "Find its end."],
-  ].map((texts) => texts.map((text) => `<w:r><w:t>${text}</w:t></w:r>`));
-  const file = await fileOf(
-    lines![0]!,
-    equation("y=1"),
-    lines![1]!,
-    slopes![0]!,
-    equation("y=x"),
-    slopes![1]!,
-  );
-  const { written } = await change(file, {
-    find: "Take the line:\n\nDraw it.\n\nTake the slope:\n\nFind its end.",
-    replace: "Take the slope:\n\nFind its end.\n\nTake the line:\n\nDraw it.",
-  });
-  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=<[wm]:t[^>]*>)[^<]+/g);
-  expect(shown?.join(" ")).toBe("Take the slope: y=x Find its end. Take the line: y=1 Draw it.");
-});
-
-test.each([
-  [[{ find: "1. Solve .\n\n2. Solve .", replace: "1. Solve ." }], null],
-  [
-    [
-      { find: "1. Solve .", replace: "" },
-      { find: "Good luck!", replace: "Good luck!\n\n3. Solve ." },
-    ],
-    null,
-  ],
-  [
-    [
-      { find: "1. Solve .", replace: "" },
-      { find: "2. Solve .", replace: "1. Solve ." },
-    ],
-    "1. Solve x=2 . Good luck!",
-  ],
-])("no question gets the equation of another after %j", async (changes, expected) => {
-  const question = (number: number) =>
-    `<w:r><w:t>${number}. Solve </w:t></w:r><m:oMath><m:r><m:t>x=${number}</m:t></m:r></m:oMath><w:r><w:t>.</w:t></w:r>`;
-  const file = await fileOf(question(1), question(2), "Good luck!");
-  if (!expected) {
-    await expect(change(file, ...changes)).rejects.toThrow("that you do not see");
-    return;
-  }
-  const { written } = await change(file, ...changes);
-  const shown = partsOf(written)["word/document.xml"]!.match(/(?<=<[wm]:t[^>]*>)[^<]+/g);
-  expect(shown?.join(" ").replaceAll(/ +/g, " ")).toBe(expected);
-});
-
-const pupils = ["| 1 | Moussa |  |", "| 2 | Amina |  |", "| 3 | Idriss |  |"];
+const pupils = [
+  "| 1 | Moussa | ![Moussa] |",
+  "| 2 | Amina | ![Amina] |",
+  "| 3 | Idriss | ![Idriss] |",
+];
 const quoted = pupils.join("\n");
 
 test.each([
   [
     [{ find: quoted, replace: [pupils[1], pupils[2], pupils[0]].join("\n") }],
-    "2Amina3Idriss1Moussa",
+    "2|Amina|Amina|3|Idriss|Idriss|1|Moussa|Moussa",
   ],
   [
-    [{ find: quoted, replace: "| 1 | Amina |  |\n| 2 | Idriss |  |\n| 3 | Moussa |  |" }],
-    "1Amina2Idriss3Moussa",
+    [{ delete_row: "Moussa" }, { after_row: "Idriss", cells: ["1", "Moussa", "![Moussa]"] }],
+    "2|Amina|Amina|3|Idriss|Idriss|1|Moussa|Moussa",
   ],
-  [
-    [{ delete_row: "Moussa" }, { after_row: "Idriss", cells: ["1", "Moussa", ""] }],
-    "2Amina3Idriss1Moussa",
-  ],
-  [[{ find: "Amina", replace: "Zara" }], "1Moussa2Zara3Idriss", "Moussa Amina Idriss"],
-  [
-    [{ find: quoted, replace: "| 1 | Amina |  |\n| 2 | Idriss |  |\n| 3 | Zara |  |" }],
-    "1Amina2Idriss3Zara",
-    "Amina Idriss",
-  ],
-])("the photo of a pupil goes along with the name after %j", async (changes, expected, photos?) => {
+  [[{ find: "Amina", replace: "Zara" }], "1|Moussa|Moussa|2|Zara|Amina|3|Idriss|Idriss"],
+  [[{ find: pupils[1], replace: "| 2 | Zara | |" }], "1|Moussa|Moussa|2|Zara|3|Idriss|Idriss"],
+])("so do photos in a table: %j", async (changes, expected) => {
   const parts = partsOf(await readForeignFile("contract.docx"));
-  const cell = (content: string) => `<w:tc><w:p><w:r>${content}</w:r></w:p></w:tc>`;
+  const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`;
   const rows = ["Moussa", "Amina", "Idriss"].map((name, index) => {
-    const texts = [index + 1, name].map((text) => cell(`<w:t>${text}</w:t>`));
-    return `<w:tr>${texts.join("")}${cell(`<w:drawing><!-- ${name}.png --></w:drawing>`)}</w:tr>`;
+    const texts = [index + 1, name].map((text) => cell(`<w:r><w:t>${text}</w:t></w:r>`));
+    return `<w:tr>${texts.join("")}${cell(objectOf(name))}</w:tr>`;
   });
   parts["word/document.xml"] = parts["word/document.xml"]!.replace(
     "<w:body>",
     `<w:body><w:tbl>${rows.join("")}</w:tbl>`,
   );
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const { written } = await change(zipSync(Object.fromEntries(entries)), ...changes);
-  const [table = ""] = /<w:tbl>.*?<\/w:tbl>/s.exec(partsOf(written)["word/document.xml"]!) ?? [];
-  expect(table.match(/(?<=<w:t[^>]*>)[^<]+/g)?.join("")).toBe(expected);
-  const names = photos?.split(" ") ?? expected.match(/[A-Z][a-z]+/g);
-  expect(table.match(/\w+(?=\.png)/g)).toEqual(names);
+  const { shown } = await changeMarked(zipSync(Object.fromEntries(entries)), changes);
+  expect(shown.slice(0, expected.length)).toBe(expected);
 });
 
 test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| Ann | Bob |"])(

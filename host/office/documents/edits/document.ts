@@ -6,14 +6,15 @@ import type {
   TableCell,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
-import { officeTextLines } from "#bridge/shared/office/text.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
+import { objectSigns, readMarks, writeMarks } from "../model/object-marks.ts";
 import { changeDocumentTexts } from "./change-texts.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { keepMoved, keepMovedTables } from "./keep-moved.ts";
-import { keepPictures } from "./keep-pictures.ts";
-import { refuseAlike, refuseLost } from "./lines-with-objects.ts";
 import { readCells, type Replacement, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
 
@@ -36,17 +37,45 @@ interface ChangedDocument {
 const unmarkedChange =
   "Track Changes is on in this document, but this change is not marked in it. Say so in your answer: the user may have to tell others what has changed.";
 
+/**
+ * A model reads a mark in the place of each picture, chart, equation and text box. Where it writes the mark, that one
+ * stands afterwards; where it leaves it out, that one is gone, and the answer says so.
+ */
 export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
+  const { objects } = tree;
+  const given = mapTexts(changes, (text) => readMarks(text, objects));
+  try {
+    const changed = changeTexts(tree, given);
+    return { ...changed, replaced: changed.replaced.map((line) => writeMarks(line, objects)) };
+  } catch (error) {
+    throw new Error(writeMarks(errorMessage(error), objects), { cause: error });
+  }
+}
+
+const signsIn = (parts: unknown) =>
+  new Set(collectOfficeText(parts).flatMap((text): string[] => text.match(objectSigns) ?? []));
+
+/** The signs that stand only in the first of two versions. */
+const signsOnlyIn = (parts: unknown, others: unknown): string => {
+  const known = signsIn(others);
+  return [...signsIn(parts)].filter((sign) => !known.has(sign)).join(", ");
+};
+
+function changeTexts(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
   const gone: TableRow[] = [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     changePlace(before, change, gone);
   const changed = keepMovedTables(tree, keepMoved(tree, changes.reduce(changeOnce, tree)));
-  refuseLost(tree, changed);
+  const misplaced = signsOnlyIn(changed.margins, tree.margins);
+  if (misplaced)
+    throw new Error(`${misplaced} can stand only in the text itself, and not beside that.`);
+  const lost = signsOnlyIn(tree.sections, changed.sections);
   const replaced = [
     ...(tree.marksChanges ? [unmarkedChange] : []),
+    ...(lost ? [`Gone from the document, say so in your answer: ${lost}`] : []),
     ...gone.map((row) => `Row that is gone: ${textsOf(row).join(" | ")}`),
   ];
-  return { tree: keepPictures(tree, changed), replaced };
+  return { tree: changed, replaced };
 }
 
 /** As Markdown writes a note, and as a model reads those that the file has. */
@@ -65,7 +94,6 @@ function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[
   refuseNewNotes(change);
   if (find !== undefined && replace !== undefined) {
     const replacement = { find, replace, all };
-    refuseAlike(tree, replacement);
     return (
       writeBehindTable(tree, replacement) ?? replaceOnce(tree, replacement, changeDocumentTexts)
     );

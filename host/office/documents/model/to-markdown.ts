@@ -22,6 +22,7 @@ import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { readSymbols } from "../codec/symbols.ts";
 import { isAlike } from "../codec/values.ts";
+import { writeMarks } from "./object-marks.ts";
 import { columnsOf } from "./row-columns.ts";
 import { sideNote } from "./side-notes.ts";
 
@@ -38,14 +39,14 @@ const marginNames = {
   textBox: "Text box",
 } as const;
 
-function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
+function documentToMarkdown({ sections, margins = [], objects }: DocumentTree): string {
   const around = margins.flatMap(({ kind, after, hidden, children }) => {
     const text = blocksToMarkdown(children);
     const place = marginNames[kind] + (after ? ` after ${JSON.stringify(after)}` : "");
     return text && (hidden ? sideNote("hidden", `${place}: ${text}`) : `${place}: ${text}`);
   });
   const body = blocksToMarkdown(sections.flatMap(({ children }) => children));
-  return [body, ...around].filter(Boolean).join("\n\n");
+  return writeMarks([body, ...around].filter(Boolean).join("\n\n"), objects);
 }
 
 /** What stands in a form or a table of contents is read like all else. */

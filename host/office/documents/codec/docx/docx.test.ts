@@ -156,7 +156,7 @@ test("a style can make a list, and a paragraph of that style can leave it", asyn
 
 test("text beside a picture, a heading, a bullet and a table are added to a file that has none", async () => {
   const original = await readWordSample("tiny-picture");
-  const tree = await parseOfficeDocument(original);
+  const tree = await parseDocumentToEdit(original);
   const [picture] = paragraphsOf(tree);
   expect(picture?.hasObjects).toBe(true);
   picture!.children = [{ text: "Logo", bold: true }];

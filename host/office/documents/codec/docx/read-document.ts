@@ -34,6 +34,7 @@ import {
   readSwitch,
   readWidth,
 } from "./read-properties.ts";
+import { hideObjects } from "./object-signs.ts";
 import { withoutSigns } from "./place-note-signs.ts";
 import { ListPlaces } from "./read-numbering.ts";
 import { readRuns } from "./read-runs.ts";
@@ -52,8 +53,10 @@ const marginKinds = new Map<string, MarginText["kind"]>([
 const invisibleMarker = /(Start|End)$|^proofErr$/;
 
 /** Its texts hold the signs of notes. */
-export function readDocumentToEdit(source: Uint8Array): DocumentTree {
-  const archive = OfficePackage.open(source);
+export const readDocumentToEdit = (source: Uint8Array): DocumentTree =>
+  readArchive(OfficePackage.open(source), source);
+
+function readArchive(archive: OfficePackage, source: Uint8Array): DocumentTree {
   const { path, sections, margins, listPlaces } = new ParsedDocument(archive);
   return withoutUndefined({
     title: archive.title,
@@ -66,8 +69,13 @@ export function readDocumentToEdit(source: Uint8Array): DocumentTree {
   });
 }
 
-export const readDocument = (source: Uint8Array): DocumentTree =>
-  withoutUndefined(withoutSigns({ ...readDocumentToEdit(source), hasNoteSigns: undefined }));
+/** Its texts hold the signs of pictures, charts, equations and text boxes. */
+export function readDocument(source: Uint8Array): DocumentTree {
+  const archive = OfficePackage.open(source);
+  const objects = hideObjects(archive);
+  const tree = readArchive(archive, source);
+  return withoutUndefined(withoutSigns({ ...tree, hasNoteSigns: undefined, objects }));
+}
 
 /** Word keeps the headers of first and even pages where they are switched off, as those of a former customer. */
 function findShownMargins(archive: OfficePackage, path: string): Set<string> {

@@ -15,6 +15,7 @@ import { findBookmarks, keepLostReferences } from "./lost-references.ts";
 import { w } from "./markup.ts";
 import { recogniseMoved } from "./moved-paragraphs.ts";
 import { orderNotes } from "./note-order.ts";
+import { hideObjects, showObjects } from "./object-signs.ts";
 import { placeSigns } from "./place-note-signs.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { keepFieldsApart } from "./spanning-fields.ts";
@@ -33,6 +34,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   const { title, source, isSealed = !source } = tree;
   if (!Array.isArray(tree.sections)) throw new Error("It has no list of sections");
   const archive = source ? OfficePackage.open(source) : emptyDocument();
+  if (tree.objects) hideObjects(archive);
   const document = new ParsedDocument(archive);
   if (!source) document.definitions.supplyAll();
 
@@ -63,6 +65,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   keepLostReferences(archive, path, findBookmarks(root.source));
   archive.title = title;
   keepEditedFields(archive, path, fields);
+  if (tree.objects) showObjects(archive, tree.objects);
   return archive.toBytes({ isSealed });
 }
 
