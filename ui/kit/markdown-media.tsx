@@ -1,6 +1,7 @@
 import { Image } from "lucide-react";
 import { type ComponentProps, createContext, useContext, useState } from "react";
 import { Button } from "./button.tsx";
+import { objectName } from "#bridge/shared/office/object-names.ts";
 import { useKitTexts } from "./texts.ts";
 
 /** What the user has let load. An edit above a picture gives its address to another element. */
@@ -17,6 +18,7 @@ export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
   const [, render] = useState({});
   const texts = useKitTexts();
   const passGate = useContext(MediaGate);
+  if (objectName.test(src)) return alt;
   const host = otherHost(src);
   const isVideo = /\.(?:mp4|webm|ogg)$/i.test(src);
   if (host !== undefined && !wanted.has(src)) {

@@ -31,6 +31,12 @@ test.each([true, false])("a Japanese text has bold words, streaming: %s", async 
   expect(document.querySelector("strong")?.textContent).toBe("¥500（税込）");
 });
 
+test("a picture or an equation of a document is shown by its description", async () => {
+  await loadMarkdownView();
+  const screen = await render(<MarkdownView text="Solve ![x^2=4](equation-859481) now." />);
+  await expect.element(screen.getByText("Solve x^2=4 now.")).toBeVisible();
+});
+
 test("dates below each other keep their days, also when they are copied", async () => {
   await loadMarkdownView();
   await render(

@@ -1,6 +1,7 @@
 // How a model reads the pictures, charts, equations and text boxes of a document: as ![Roof](picture-48213). In the tree,
 // each is a character of the text.
 import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
+import { objectName } from "#bridge/shared/office/object-names.ts";
 
 type Marks = DocumentTree["objects"];
 
@@ -10,9 +11,17 @@ export const objectSigns = /[\ue000-\uefff]/g;
 export const writeMarks = (text: string, marks: Marks = {}): string =>
   text.replaceAll(objectSigns, (sign) => marks[sign] ?? sign);
 
-const anyMark = /!\[((?:(?!\]\()[^\n])*)\]\(((?:picture|chart|equation|textbox|drawing)-\d+)\)/g;
+const anyPicture = /!\[((?:(?!\]\()[^\n])*)\]\(([a-z]+-\d+)\)/g;
 
-export const withoutMarks = (text: string): string => text.replaceAll(anyMark, "");
+const replaceMarks = (
+  text: string,
+  replace: (mark: string, label: string, name: string) => string,
+): string =>
+  text.replaceAll(anyPicture, (written: string, label: string, name: string) =>
+    objectName.test(name) ? replace(written, label, name) : written,
+  );
+
+export const withoutMarks = (text: string): string => replaceMarks(text, () => "");
 
 const lettersOf = (text: string) => text.replaceAll(/[\s\\|∣]/g, "");
 
@@ -21,7 +30,7 @@ export function readMarks(text: string, marks: Marks = {}): string {
   const byName = new Map(
     Object.entries(marks).map(([sign, mark]) => [/[^(]*(?=\)$)/.exec(mark)?.[0], { sign, mark }]),
   );
-  return text.replaceAll(anyMark, (written: string, label: string, name: string) => {
+  return replaceMarks(text, (written, label, name) => {
     const { sign, mark } = byName.get(name) ?? {};
     if (!sign || !mark)
       throw new Error(
