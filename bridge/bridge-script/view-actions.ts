@@ -59,8 +59,8 @@ const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [ro
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
 /** Whether a link does something, such as to delete a comment: its site asks before, or names another method than GET. */
-const isGuarded = (link: HTMLAnchorElement, isPressed: boolean): boolean =>
-  isGuardedAddress(link.href, isPressed ? "" : link.ownerDocument.URL) ||
+const isGuarded = (link: HTMLAnchorElement, session: string): boolean =>
+  isGuardedAddress(link.href, session) ||
   Array.from(link.attributes).some(
     ({ name, value }) =>
       /confirm|method|return \w+\(/i.test(name === "onclick" ? value : name) ||
@@ -351,7 +351,9 @@ const actions: PageActions = {
     if (isOwn && !otherSite) return null;
     const isPress = gesture === "click" || gesture === "enter";
     const search = element && isPress && addressOfSearch(element, gesture);
-    if (search && /^https?:/.test(search)) return { opens: search };
+    const session = isPressed ? "" : (element?.ownerDocument.URL ?? "");
+    if (search && /^https?:/.test(search) && !isGuardedAddress(search, session))
+      return { opens: search };
     if (element && isHarmless(element, gesture, mayFill)) {
       if (!mayFill || gesture !== "click") return null;
       return { fillsIn: element.matches(changedByClick) ? "choice" : "focus" };
@@ -359,7 +361,7 @@ const actions: PageActions = {
     if (gesture === "click" && element && onlyShows(element)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const link = element as HTMLAnchorElement;
-      if (/^https?:/.test(link.href) && !isGuarded(link, isPressed)) return { opens: link.href };
+      if (/^https?:/.test(link.href) && !isGuarded(link, session)) return { opens: link.href };
     }
     return {
       page: location.href,

@@ -778,6 +778,7 @@ describe("the agent's tool", () => {
       '<input name="query" value="My money, please"><button>Send</button>',
       '<input name="day" value="Friday"><input name="search" value="Table"><button>Book</button>',
       `${list}<button name="trash">Delete</button>`,
+      `<input type="hidden" name="_token" value="3f2a">${list}`,
       `${list}<select name="action"><option>Trash</select>`,
       `<input type="hidden" name="lang" value="en">${list}<button type="reset">Clear</button>`,
     ];
