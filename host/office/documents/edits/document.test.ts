@@ -679,6 +679,14 @@ test("a picture that is copied has an id of its own, and the marks of all others
   expect(text.match(/!.*\)/g)).toEqual(expect.arrayContaining(before!));
 });
 
+test("sections change places also where numbers are typed", async () => {
+  const file = await fileOf("# Roof", "It leaks.", "# Exam", "<w:r><w:t>1. Solve it.</w:t></w:r>");
+  const [first, second] = ["# Roof\n\nIt leaks.", "# Exam\n\n1. Solve it."];
+  const find = `${first}\n\n${second}`;
+  const { text } = await change(file, { find, replace: `${second}\n\n${first}` });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(`${second}\n\n${first}`);
+});
+
 test("lines that change places keep their looks", async () => {
   const date = words("2 May", false, { alignment: "right", spacing: { after: 400 } });
   const file = await generateOfficeDocument({

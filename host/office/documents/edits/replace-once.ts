@@ -12,6 +12,7 @@ import {
   readWords,
   type Surroundings,
   textOf,
+  type WrittenLine,
 } from "./written-text.ts";
 
 export interface Replacement {
@@ -113,7 +114,9 @@ interface Attempt {
 function listAttempts(find: string, replace: string): Attempt[] {
   const words = textOf(readWords(find));
   const lines = readQuote(find);
-  const text = lines.map(({ runs }) => textOf(runs)).join("\n");
+  const text = linesOf(lines);
+  const typedLines = readQuote(find, ["list"]);
+  const hasHeading = typedLines.length > 1 && typedLines.some((line) => line.heading);
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
@@ -167,6 +170,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
     ...(isItem ? [inTexts(find, typed, true), inTexts(text, sign, true)] : []),
     inTexts(find, typed),
     inTexts(words, typed),
+    ...(hasHeading ? [inTexts(linesOf(typedLines), { lineMark: "typed", hasHeading })] : []),
     inTexts(text, sign),
     inRows,
   ];
@@ -177,6 +181,8 @@ function readSigns(quote: string, text: string): Pick<Quote, "isMarked" | "hasNo
   const hasNotes = text.includes("**") || !quote.includes("**");
   return { isMarked: readWords(quote, hasNotes).some(isEmphasised), hasNotes };
 }
+
+const linesOf = (lines: readonly WrittenLine[]) => lines.map(({ runs }) => textOf(runs)).join("\n");
 
 const withoutSpace = (text: string) => text.replaceAll(/\s/g, "");
 

@@ -111,6 +111,8 @@ export interface Quote {
   isMarked: boolean;
   /** The quote begins with "2. " or the like, which is a part of the text, or stands for a list. */
   lineMark?: "typed" | "sign";
+  /** Beside typed numbers, it has headings, as the new text may have. */
+  hasHeading?: boolean;
   /** The list has numbers, or other signs. */
   isOrdered?: boolean;
   /** Of its first line, if that has the sign of an item. */
@@ -144,7 +146,7 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, isOrdered, depth = -1, source, hasNotes }: Quote,
+  { isMarked, lineMark, hasHeading, isOrdered, depth = -1, source, hasNotes }: Quote,
   { isInLine, hasLineAbove, hasLineBelow }: Surroundings,
 ): WrittenLine[] {
   const room = Math.min(...[markdown, source ?? markdown].map(indentOf));
@@ -152,7 +154,8 @@ export function readReplacement(
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
-  const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
+  const typedMarks = hasHeading ? ["list"] : lineMarks;
+  const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? typedMarks : [];
   // Who adds an item often leaves the numbers of the others as they are.
   const isList = lineMark === "sign";
   const above = hasLineAbove ? [otherText] : [];
@@ -234,8 +237,8 @@ function readItems(markdown: string, withoutSyntax: string[], isCounted?: boolea
 }
 
 /** A text of which Markdown has the signs, as a model quotes it. */
-export const readQuote = (markdown: string): WrittenLine[] =>
-  readItems(withoutIndent(markdown, indentOf(markdown)), [], true);
+export const readQuote = (markdown: string, withoutSyntax: string[] = []): WrittenLine[] =>
+  readItems(withoutIndent(markdown, indentOf(markdown)), withoutSyntax, true);
 
 /** The room that all lines have before them. */
 const indentOf = (markdown: string): number =>

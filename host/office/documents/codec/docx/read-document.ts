@@ -10,6 +10,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { ClauseCounter } from "#bridge/shared/office/clause-numbers.ts";
 import { noteSignOf, withoutNoteSigns } from "#bridge/shared/office/note-signs.ts";
+import { objectSigns } from "../../model/object-marks.ts";
 import type { WithSourceId } from "#bridge/shared/office/source.ts";
 import { OfficePackage } from "../office-package.ts";
 import { refuseEndless } from "../refuse-endless.ts";
@@ -306,7 +307,10 @@ export class ParsedDocument {
       ...readParagraphFormat(child(element, "pPr"), this.definitions),
       number: this.#clauses.next(this.listPlaces.of(child(element, "pPr"))),
       children: runs.map(({ run, element: own }) =>
-        this.#unseen.isUnseen(own, element, this.#behind) ? { ...run, hidden: true } : run,
+        // Pictures are seen in the lowest lines.
+        run.text.search(objectSigns) < 0 && this.#unseen.isUnseen(own, element, this.#behind)
+          ? { ...run, hidden: true }
+          : run,
       ),
       hasObjects,
     });
