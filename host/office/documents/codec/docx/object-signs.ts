@@ -3,8 +3,15 @@
 import { createHash } from "node:crypto";
 import { objectSigns } from "../../model/object-marks.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { child, descendants, type XmlElement } from "../xml-reader.ts";
-import { escapeXml, outerXml, replaceInside, type Replacement, rewrite } from "../xml-writer.ts";
+import { child, descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import {
+  escapeXml,
+  innerXml,
+  outerXml,
+  replaceInside,
+  type Replacement,
+  rewrite,
+} from "../xml-writer.ts";
 import { w } from "./markup.ts";
 import { readEquation } from "./read-equation.ts";
 
@@ -33,9 +40,12 @@ function textOf(object: XmlElement): string {
   return line.length <= longestText ? line : isEquation(object) ? "" : line.slice(0, longestText);
 }
 
+/** Each drawing has another one. */
+const drawingId = /(<\w+:docPr\b[^>]*?\sid=")(\d+)/g;
+
 class Signs {
   readonly marks: Record<string, string> = {};
-  /** What each sign stands for, in the same order. */
+  /** What the signs stand for. Objects that are alike have one sign. */
   readonly contents: string[] = [];
   readonly #signs = new Map<string, string>();
   readonly #names = new Set<string>();
@@ -50,11 +60,12 @@ class Signs {
 
   /** Undefined when a document has thousands of them. The others stay where they are. */
   add(object: XmlElement, content: string): string | undefined {
-    const markup = outerXml(object);
+    const markup = outerXml(object).replaceAll(drawingId, "$1");
     const sign = this.#signs.get(markup) ?? this.#free.shift();
-    if (!sign || this.#signs.has(markup)) return sign;
+    if (!sign) return undefined;
+    this.contents.push(w("object", { sign }, content));
+    if (this.#signs.has(markup)) return sign;
     this.#signs.set(markup, sign);
-    this.contents.push(content);
     this.marks[sign] = `![${textOf(object)}](${this.#nameOf(markup)})`;
     return sign;
   }
@@ -113,26 +124,22 @@ export function hideObjects(archive: OfficePackage): Record<string, string> | un
 
 /** A name that stands twice would make the file invalid. */
 const namesOfParts = /\s\w+:(?:paraId|textId)="[^"]*"|<\w+:bookmark(?:Start|End)\b[^>]*>/g;
-const drawingId = /(<\w+:docPr\b[^>]*?\sid=")(\d+)/g;
 
 /** Puts the objects where their signs stand now. */
-export function showObjects(archive: OfficePackage, marks: Record<string, string>): void {
+export function showObjects(archive: OfficePackage): void {
   const path = archive.mainPart("document");
   const root = archive.xml(path);
   const store = child(root, "objects");
   if (!store) return;
-  const contents = new Map(
-    Object.keys(marks).map((sign, at) => [sign, outerXml(store.children[at]!)]),
-  );
+  const contents = Map.groupBy(store.children, (each) => prefixedAttribute(each, "sign") ?? "");
   let lastId = Math.max(0, ...Array.from(root.source.matchAll(drawingId), (id) => Number(id[2])));
-  const shown = new Set<string>();
+  const latest = new Map<string, string>();
   const write = (sign: string) => {
-    const content = contents.get(sign)!;
-    if (!shown.has(sign)) {
-      shown.add(sign);
-      return content;
-    }
-    return content
+    const object = contents.get(sign)?.shift();
+    if (object) latest.set(sign, innerXml(object));
+    const markup = latest.get(sign) ?? "";
+    if (object) return markup;
+    return markup
       .replaceAll(namesOfParts, "")
       .replaceAll(drawingId, (_, start: string) => start + String(++lastId));
   };

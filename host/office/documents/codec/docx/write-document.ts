@@ -65,7 +65,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   keepLostReferences(archive, path, findBookmarks(root.source));
   archive.title = title;
   keepEditedFields(archive, path, fields);
-  if (tree.objects) showObjects(archive, tree.objects);
+  if (tree.objects) showObjects(archive);
   return archive.toBytes({ isSealed });
 }
 
