@@ -67,7 +67,10 @@ function ToolConsentBanner({
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
   return (
-    <section aria-label={t("consent")} className={cn(askingStrip, "grid gap-2 px-3 pt-2.5 pb-3")}>
+    <section
+      aria-label={t("consent")}
+      className={cn(askingStrip, "@container grid gap-2 px-3 pt-2.5 pb-3")}
+    >
       <header className="flex min-w-0 items-start gap-2">
         <span className="flex h-chip items-center text-accent">
           {mcp ? <Plug /> : <Terminal />}
@@ -135,8 +138,9 @@ function ToolConsentBanner({
         </>
       )}
 
-      {/* In a low window the strips scroll, and the answer must stay in sight. */}
-      <div className="sticky bottom-0 -mb-3 flex flex-wrap gap-2 bg-accent-wash pt-1 pb-3">
+      {/* In a low window the strips scroll, and the answer must stay in sight. Where the buttons need
+          several rows, they would cover the text. */}
+      <div className="-mb-1 flex flex-wrap gap-2 bg-accent-wash py-1 @sm:sticky @sm:bottom-0">
         {mayAlwaysAllow && (
           <Button
             size="sm"
@@ -157,23 +161,21 @@ function ToolConsentBanner({
         <Button size="sm" disabled={!isNoticed} onClick={() => onDecision("decline")}>
           {t("common:decline")}
         </Button>
-        {/* Not in place of what follows: buttons that move down then could uncover the end by themselves. */}
-        {!isRead && (
-          <p className="basis-full text-small font-medium">
-            {t("home:shared.userInput.allowReadEnd")}
-          </p>
-        )}
-        {mayAlwaysAllow && (
-          <p className="basis-full text-small text-2">
-            {mcp?.serverName
-              ? t("alwaysAllowServerMeans", {
-                  tool: toolName,
-                  server: revealHidden(mcp.serverName),
-                })
-              : t(mcp ? "alwaysAllowMeans" : alwaysMeans(toolName), { tool: toolName })}
-          </p>
-        )}
       </div>
+      {/* Not in place of what follows: buttons that move down then could uncover the end by themselves. */}
+      {!isRead && (
+        <p className="text-small font-medium">{t("home:shared.userInput.allowReadEnd")}</p>
+      )}
+      {mayAlwaysAllow && (
+        <p className="text-small text-2">
+          {mcp?.serverName
+            ? t("alwaysAllowServerMeans", {
+                tool: toolName,
+                server: revealHidden(mcp.serverName),
+              })
+            : t(mcp ? "alwaysAllowMeans" : alwaysMeans(toolName), { tool: toolName })}
+        </p>
+      )}
     </section>
   );
 }
