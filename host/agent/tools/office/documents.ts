@@ -110,7 +110,7 @@ export const editDocumentTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'In order. { "find": "1.450,00 €", "replace": "1.500,00 €" } changes a text that stands once, or each with "all": true. Both are Markdown, as you have read it: "## § 5", "- item", "**bold**" or a table in it become what they mean. A mark as ![Roof](picture-48213) is a picture, chart, equation or text box: that stands where you write its mark, and is gone where you leave it out. A paragraph left without text goes. { "after_row": "text in a table row", "cells": ["..."] } adds a row below that one, { "delete_row": "text in it" } takes one away.',
+        'In order. { "find": "1.450,00 €", "replace": "1.500,00 €" } changes a text that stands once, or each with "all": true. Both are Markdown, as you have read it: "## § 5", "- item", "**bold**" or a table in it become what they mean. A mark as ![Roof](picture-48213) is a picture, chart, equation or text box: keep it in your new text, or write it where that should stand. A paragraph left without text goes. { "after_row": "text in a table row", "cells": ["..."] } adds a row below that one, { "delete_row": "text in it" } takes one away.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

@@ -657,12 +657,23 @@ test.each([
   },
 );
 
-test("a mark without its picture is refused, and a picture without its mark is told as gone", async () => {
-  const file = await fileOf("# Trip", objectOf("bus"), objectOf("x=1"), "The end.");
+test("a mark without its picture is refused, and a text that lacks a mark", async () => {
+  const file = await fileOf(
+    "# Trip",
+    objectOf("bus"),
+    objectOf("x=1"),
+    "The end.",
+    objectOf("bus"),
+  );
   const tree = await parseOfficeDocument(file);
   const [bus = "", equation = ""] = officeTreeToText(tree).match(/!.*\)/g) ?? [];
   const edit = (find: string, replace: string) => () => changeDocument(tree, [{ find, replace }]);
-  expect(edit(bus, "")().replaced).toEqual([expect.stringContaining(bus)]);
+  const forgetful = { find: `${bus}\n\n${equation}`, replace: `Solve ${equation}` };
+  expect(() => changeDocument(tree, [forgetful])).toThrow(`new text lacks ${bus}.`);
+  const deletion = { find: bus, replace: "" };
+  const deleted = changeDocument(tree, [forgetful, deletion]);
+  expect(deleted.replaced).toEqual([expect.stringContaining(bus)]);
+  expect(officeTreeToText(deleted.tree).split(bus)).toHaveLength(2);
   expect(edit("The end.", "![roof](picture-1)")).toThrow("![roof](picture-1) is not in this");
   expect(edit(equation, equation.replace("x=1", "x=2"))).toThrow("Write a new equation as text");
   expect(edit(`${bus}.`, "")).toThrow(JSON.stringify(`${bus}.`));
@@ -719,7 +730,10 @@ test.each([
     "2|Amina|Amina|3|Idriss|Idriss|1|Moussa|Moussa",
   ],
   [[{ find: "Amina", replace: "Zara" }], "1|Moussa|Moussa|2|Zara|Amina|3|Idriss|Idriss"],
-  [[{ find: pupils[1], replace: "| 2 | Zara | |" }], "1|Moussa|Moussa|2|Zara|3|Idriss|Idriss"],
+  [
+    [{ delete_row: "Amina" }, { after_row: "Moussa", cells: ["2", "Zara", ""] }],
+    "1|Moussa|Moussa|2|Zara|3|Idriss|Idriss",
+  ],
 ])("so do photos in a table: %j", async (changes, expected) => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`;

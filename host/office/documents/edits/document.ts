@@ -38,8 +38,8 @@ const unmarkedChange =
   "Track Changes is on in this document, but this change is not marked in it. Say so in your answer: the user may have to tell others what has changed.";
 
 /**
- * A model reads a mark in the place of each picture, chart, equation and text box. Where it writes the mark, that one
- * stands afterwards; where it leaves it out, that one is gone, and the answer says so.
+ * A model reads a mark in the place of each picture, chart, equation and text box, which stands wherever it writes that
+ * mark. It deletes one by replacing it, or a text with it, by nothing; a new text that only lacks the mark is refused.
  */
 export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
   const { objects } = tree;
@@ -53,26 +53,43 @@ export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): C
 }
 
 const signsIn = (parts: unknown) =>
-  new Set(collectOfficeText(parts).flatMap((text): string[] => text.match(objectSigns) ?? []));
+  collectOfficeText(parts).flatMap((text): string[] => text.match(objectSigns) ?? []);
 
-/** The signs that stand only in the first of two versions. */
-const signsOnlyIn = (parts: unknown, others: unknown): string => {
-  const known = signsIn(others);
-  return [...signsIn(parts)].filter((sign) => !known.has(sign)).join(", ");
-};
+/** The signs that stand less often in the second of two versions. */
+function findLost(before: unknown, after: unknown): string[] {
+  const left = Map.groupBy(signsIn(after), (sign) => sign);
+  return [...new Set(signsIn(before).filter((sign) => !left.get(sign)?.pop()))];
+}
+
+const isSign = (text = "") => text.trim().length === 1 && text.search(objectSigns) >= 0;
+
+const isDeletion = ({ find, replace }: DocumentChange) => replace?.trim() === "" || isSign(find);
 
 function changeTexts(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
   const gone: TableRow[] = [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
-    changePlace(before, change, gone);
+    // A change before it has left the mark out, and this one says that this was meant.
+    isSign(change.find) &&
+    !change.replace &&
+    findLost(tree.sections, before.sections).includes(change.find!.trim())
+      ? before
+      : changePlace(before, change, gone);
   const changed = keepMovedTables(tree, keepMoved(tree, changes.reduce(changeOnce, tree)));
-  const misplaced = signsOnlyIn(changed.margins, tree.margins);
+  const [misplaced] = findLost(changed.margins, tree.margins);
   if (misplaced)
     throw new Error(`${misplaced} can stand only in the text itself, and not beside that.`);
-  const lost = signsOnlyIn(tree.sections, changed.sections);
+  const lost = findLost(tree.sections, changed.sections);
+  const deleted = signsIn([changes.filter(isDeletion).map(({ find }) => find), gone]);
+  const forgotten = lost.filter((sign) => !deleted.includes(sign));
+  if (forgotten.length > 0)
+    throw new Error(
+      `Nothing was changed: your new text lacks ${forgotten.join(", ")}. Write each such mark where it belongs. If it is to be deleted, add a last change that has the mark alone as "find", and "" as "replace".`,
+    );
   const replaced = [
     ...(tree.marksChanges ? [unmarkedChange] : []),
-    ...(lost ? [`Gone from the document, say so in your answer: ${lost}`] : []),
+    ...(lost.length > 0
+      ? [`Gone from the document, say so in your answer: ${lost.join(", ")}`]
+      : []),
     ...gone.map((row) => `Row that is gone: ${textsOf(row).join(" | ")}`),
   ];
   return { tree: changed, replaced };
