@@ -151,6 +151,35 @@ export function copyToRow(
   return copied.text.includes("#REF!") || namedCells(copied).some(isHeading) ? undefined : copied;
 }
 
+/**
+ * An entry that is put before the first one of its list, whose balance has none before it, as =B2, takes the formulas of
+ * that one. This goes on from the new ones then, which are only in `placed`.
+ */
+export function beginChain(
+  grid: Grid,
+  at: CellPosition,
+  row: number,
+  target: Grid,
+  placed: Grid,
+): PlacedCell[] | undefined {
+  const { col } = at;
+  const balance = balanceRead(grid, at);
+  if (!balance) return undefined;
+  const next = (from: number) =>
+    nextFilled(target, from, [balance.col], Math.sign(at.row - balance.row)) ?? -1;
+  const first = next(row);
+  const begun = cellAt(target, { row: first, col });
+  const before = (from: number) => balanceBefore(target, { row: from, col: balance.col });
+  const isFirst = before(first) === undefined && before(next(first)) === first;
+  const goingOn = isFormula(begun) && isFirst && copyToRow(grid, at, first, placed);
+  if (!goingOn) return undefined;
+  const { style } = cellAt(grid, at);
+  return [
+    { row, col, cell: { ...goOnFrom(begun, first, row), style } },
+    { row: first, col, cell: { ...goingOn, style: begun.style } },
+  ];
+}
+
 /** Lets running balances go on through new entries, and without those that are gone. No row has moved since `before`. */
 export function connectBalances(grid: Grid, before: Grid): Grid {
   const changes = grid.flatMap((cells, row) =>

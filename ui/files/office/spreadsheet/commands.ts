@@ -261,7 +261,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
     const starts = repeatInRange(block, range);
     const blocks = starts.length === 1 ? [block] : starts.map((at) => blockAt(at, among));
     return blocks.flatMap((each, index) =>
-      taken ? joinBalances(each, starts[index]!, taken, among) : each,
+      taken ? joinBalances(each, starts[index]!, taken, blocks.length > 1 ? among : grid) : each,
     );
   };
   const cells = read(grid);

@@ -12,6 +12,7 @@ import {
 } from "#bridge/shared/office/formula/cell-values.ts";
 import {
   balanceRead,
+  beginChain,
   columnsRead,
   copyToRow,
   isInChain,
@@ -109,12 +110,14 @@ export function joinBalances(
   const source = placeCells(sheet.grid, placeAt(origin, cells));
   const among = placeCells(target, placed);
   const last = placed.at(-1)?.col ?? at.col;
-  return placed.map((one) => {
+  return placed.flatMap((one) => {
     const from = { row: origin.row + one.row - at.row, col: one.col };
     if (!balanceRead(source, from) && !isInChain(source, from)) return one;
     const read = columnsRead(formulaIn(cellAt(source, from)), from.row);
     const isWhole = read.every((col) => col >= at.col && col <= last);
-    return { ...one, cell: (isWhole && copyToRow(source, from, one.row, among)) || one.cell };
+    if (!isWhole) return one;
+    const cell = copyToRow(source, from, one.row, among);
+    return cell ? { ...one, cell } : (beginChain(source, from, one.row, target, among) ?? one);
   });
 }
 

@@ -925,6 +925,33 @@ test.each([
   expect(session.values.slice(9, 12).map((cells) => cells[1])).toEqual(["Balance", 5, 11]);
 });
 
+test.each([
+  ["copied", copy, [4, 12, 13, 15, 19, 27]],
+  ["moved", cut, [4, 12, 13, 15]],
+])("entries that are %s above the first one count in all sums so far", async (_, take, sums) => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["In", "So far"],
+    ["1", "=A2"],
+    ["2", "=B2+A3"],
+    ["4", "=B3+A4"],
+    ["8", "=B4+A5"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.select({ row: 3, col: 0 }, { row: 4, col: 1 });
+  take(session);
+  for (const _row of [1, 2]) insertRow(session, 1, 1);
+  session.select({ row: 1, col: 0 });
+  await paste(session);
+  const balances = session.values.slice(1).map((cells) => cells[1]);
+  expect(balances.filter((value) => value !== null)).toEqual(sums);
+});
+
 test("the closing balance counts new and moved receipts where each balance adds up all rows", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
