@@ -129,8 +129,8 @@ const namesOfParts = /\s\w+:(?:paraId|textId)="[^"]*"|<\w+:bookmark(?:Start|End)
 export function showObjects(archive: OfficePackage): void {
   const path = archive.mainPart("document");
   const root = archive.xml(path);
-  const store = child(root, "objects");
-  if (!store) return;
+  const store = root.children.at(-1);
+  if (store?.name !== "objects") return;
   const contents = Map.groupBy(store.children, (each) => prefixedAttribute(each, "sign") ?? "");
   let lastId = Math.max(0, ...Array.from(root.source.matchAll(drawingId), (id) => Number(id[2])));
   const latest = new Map<string, string>();
