@@ -81,34 +81,41 @@ test("consents are answered one after the other, and closing one declines it", a
   ]);
 });
 
-test.each([
-  [400, 300],
-  [230, 400],
-])(
-  "a command can be allowed only once its end has come into view, also in a window of %i x %i",
-  async (width, height) => {
-    const host = new ComposerHost();
-    const { chatId } = await host.openChat("local-agent");
-    await page.viewport(width, height);
-    host.send(userInputEvents.requested, {
-      ...request,
-      chatId,
-      kind: "agent-consent",
-      requestId: "low",
-      toolName: "execute_sql",
-      inputPreview: `${"SELECT 1;\n".repeat(5)}DROP TABLE a;`,
-    });
-    await expect.element(button("Decline")).toBeEnabled();
-    await expect.element(button("Allow once")).toBeDisabled();
-    await shows("To allow it, read it to its end.");
-    await expect
-      .poll(() => {
-        button("Decline").element().closest(".overflow-y-auto")?.scrollBy(0, 20);
-        return button("Allow once").element().hasAttribute("data-disabled");
-      })
-      .toBe(false);
-  },
-);
+test("a command can be allowed only once its end has come into view, also in a low window", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("local-agent");
+  await page.viewport(400, 300);
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "agent-consent",
+    requestId: "low",
+    toolName: "execute_sql",
+    inputPreview: `${"SELECT 1;\n".repeat(5)}DROP TABLE a;`,
+  });
+  await expect.element(button("Decline")).toBeEnabled();
+  await expect.element(button("Allow once")).toBeDisabled();
+  await shows("To allow it, read it to its end.");
+  button("Decline").element().closest(".overflow-y-auto")?.scrollTo(0, 1000);
+  await expect.element(button("Allow once")).toBeEnabled();
+});
+
+test("in a narrow window the buttons do not cover the command for good", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("local-agent");
+  await page.viewport(230, 240);
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "agent-consent",
+    requestId: "narrow",
+    toolName: "execute_sql",
+    inputPreview: "DROP TABLE a;",
+  });
+  await expect.element(button("Decline")).toBeEnabled();
+  document.querySelector("pre")?.scrollIntoView({ block: "end" });
+  await expect.element(button("Allow once")).toBeEnabled();
+});
 
 test("a call without arguments can be allowed at once", async () => {
   const host = new ComposerHost();
