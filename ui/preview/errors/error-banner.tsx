@@ -65,7 +65,7 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
           {t("preview.errors.tip", { tip: isDocker ? dockerTip : tip })}
         </p>
         {!label && !isDocker && (
-          <div className="mt-2 flex gap-2">
+          <div className="mt-2 flex flex-wrap gap-2">
             <FixButton {...error} />
             <CopyErrorButton errorMessage={message} />
           </div>
