@@ -170,12 +170,17 @@ export function beginChain(
   const first = next(row);
   const begun = cellAt(target, { row: first, col });
   const before = (from: number) => balanceBefore(target, { row: from, col: balance.col });
-  const isFirst = before(first) === undefined && before(next(first)) === first;
-  const goingOn = isFormula(begun) && isFirst && copyToRow(grid, at, first, placed);
+  // An opening balance is no entry.
+  const isFirst =
+    isFormula(cellAt(target, { row: first, col: balance.col })) &&
+    before(first) === undefined &&
+    before(next(first)) === first;
+  const goingOn = isFirst && copyToRow(grid, at, first, placed);
   if (!goingOn) return undefined;
   const { style } = cellAt(grid, at);
+  const beginning = isFormula(begun) ? goOnFrom(begun, first, row) : begun;
   return [
-    { row, col, cell: { ...goOnFrom(begun, first, row), style } },
+    { row, col, cell: { ...beginning, style } },
     { row: first, col, cell: { ...goingOn, style: begun.style } },
   ];
 }

@@ -926,24 +926,24 @@ test.each([
 });
 
 test.each([
-  ["copied", copy, [4, 12, 13, 15, 19, 27]],
-  ["moved", cut, [4, 12, 13, 15]],
-])("entries that are %s above the first one count in all sums so far", async (_, take, sums) => {
+  ["copied", copy, [4, 16, 33, 68, 140, 288]],
+  ["moved", cut, [4, 16, 33, 68]],
+])("entries that are %s above the first one count in all balances", async (_, take, sums) => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
   onTestFinished(() => void vi.unstubAllGlobals());
   const session = openCosts();
   addSheet(session);
   const rows = [
-    ["In", "So far"],
-    ["1", "=A2"],
-    ["2", "=B2+A3"],
-    ["4", "=B3+A4"],
-    ["8", "=B4+A5"],
+    ["In", "Balance", "Interest"],
+    ["1", "=A2+C2", "0"],
+    ["2", "=B2+A3+C3", "=B2"],
+    ["4", "=B3+A4+C4", "=B3"],
+    ["8", "=B4+A5+C5", "=B4"],
   ];
   for (const [row, texts] of rows.entries())
     for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
-  session.select({ row: 3, col: 0 }, { row: 4, col: 1 });
+  session.select({ row: 3, col: 0 }, { row: 4, col: 2 });
   take(session);
   for (const _row of [1, 2]) insertRow(session, 1, 1);
   session.select({ row: 1, col: 0 });
