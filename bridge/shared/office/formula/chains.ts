@@ -161,27 +161,25 @@ export function beginChain(
   row: number,
   target: Grid,
   placed: Grid,
-): PlacedCell[] | undefined {
-  const { col } = at;
+): PlacedCell[] {
   const balance = balanceRead(grid, at);
-  if (!balance) return undefined;
-  const next = (from: number) =>
-    nextFilled(target, from, [balance.col], Math.sign(at.row - balance.row)) ?? -1;
+  if (!balance) return [];
+  const { col } = balance;
+  const step = Math.sign(at.row - balance.row);
+  const next = (from: number) => nextFilled(target, from, [col], step) ?? -1;
   const first = next(row);
-  const begun = cellAt(target, { row: first, col });
-  const before = (from: number) => balanceBefore(target, { row: from, col: balance.col });
+  const before = (from: number) => balanceBefore(target, { row: from, col });
   // An opening balance is no entry.
-  const isFirst =
-    isFormula(cellAt(target, { row: first, col: balance.col })) &&
-    before(first) === undefined &&
-    before(next(first)) === first;
-  const goingOn = isFirst && copyToRow(grid, at, first, placed);
-  if (!goingOn) return undefined;
-  const { style } = cellAt(grid, at);
+  const isEntry = isFormula(cellAt(target, { row: first, col }));
+  if (!isEntry || before(first) !== undefined || before(next(first)) !== first) return [];
+  const nearest = nextFilled(placed, first, [col], -step) ?? row;
+  const last = (nearest - row) * step > 0 ? nearest : row;
+  const [own, begun] = [cellAt(grid, at), cellAt(target, { row: first, col: at.col })];
   const beginning = isFormula(begun) ? goOnFrom(begun, first, row) : begun;
+  const goingOn = goOnFrom(own, balance.row, last, first - at.row);
   return [
-    { row, col, cell: { ...beginning, style } },
-    { row: first, col, cell: { ...goingOn, style: begun.style } },
+    { row, col: at.col, cell: { ...beginning, style: own.style } },
+    { row: first, col: at.col, cell: { ...goingOn, style: begun.style } },
   ];
 }
 

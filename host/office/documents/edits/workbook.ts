@@ -5,7 +5,7 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, hasFigure, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { copyToRow } from "#bridge/shared/office/formula/chains.ts";
+import { beginChain, copyToRow } from "#bridge/shared/office/formula/chains.ts";
 import { continueColumn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -468,7 +468,13 @@ function insertRow(
   const formulas = (isTotal ? [] : typed)
     .flatMap((one) => formulasOfEntry(before, one))
     .filter(({ col }) => !(col in cells));
-  const filled = place(moved, index, [...formulas, ...placed]);
+  const withNew = placeCells(grid, placed);
+  const begun = (isFirst && !isTotal ? (grid[row] ?? []) : []).flatMap((_, col) =>
+    (cells[col] ?? null) === null
+      ? beginChain(grid, { row: row + 2, col }, row, grid, withNew)
+      : [],
+  );
+  const filled = place(moved, index, [...formulas, ...placed, ...begun]);
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
   return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };
 }

@@ -117,7 +117,7 @@ export function joinBalances(
     const isWhole = read.every((col) => col >= at.col && col <= last);
     if (!isWhole) return one;
     const cell = copyToRow(source, from, one.row, among);
-    return cell ? { ...one, cell } : (beginChain(source, from, one.row, target, among) ?? one);
+    return cell ? { ...one, cell } : [one, ...beginChain(source, from, one.row, target, among)];
   });
 }
 
