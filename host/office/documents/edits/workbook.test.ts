@@ -539,19 +539,26 @@ test("an entry below the opening balance has its own, and the total counts it", 
   expect(values).toEqual([100, 102, 107, 112, 12]);
 });
 
-test.each([[[10]], [[10, null]]])(
-  "the first of all sums so far counts in the others",
-  async (cells) => {
-    const workbook = new ExcelJS.Workbook();
-    const rows = ["A2", "B2+A3", "B3+A4"].map((formula) => [5, { formula }]);
-    workbook.addWorksheet("Year").addRows([["In", "So far"], ...rows]);
-    const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-    const added = { after_row: 1, cells };
-    const { tree } = changeWorkbook(original, [added, added]);
-    const sums = tree.worksheets[0]!.rows.slice(1).map((row) => row.cells.at(-1)?.value);
-    expect(sums).toEqual([10, 20, 25, 30, 35]);
-  },
-);
+test.each([
+  [[10], [10, 15, 20, 25]],
+  [
+    [10, null],
+    [10, 15, 20, 25],
+  ],
+  // These are no entries.
+  [["January"], ["January", 5, 10, 15]],
+  [
+    ["Total", "=SUM(A3:A5)"],
+    [15, 5, 10, 15],
+  ],
+])("above the first sum so far, the row %j counts as an entry does", async (cells, sums) => {
+  const workbook = new ExcelJS.Workbook();
+  const rows = ["A2", "B2+A3", "B3+A4"].map((formula) => [5, { formula }]);
+  workbook.addWorksheet("Year").addRows([["In", "So far"], ...rows]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 1, cells }]);
+  expect(tree.worksheets[0]!.rows.slice(1).map((row) => row.cells.at(-1)?.value)).toEqual(sums);
+});
 
 test("what some entries have, such as a discount, a new one gets only where the model asks for it", async () => {
   const workbook = new ExcelJS.Workbook();

@@ -6,7 +6,11 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, hasFigure, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { beginChain, copyToRow } from "#bridge/shared/office/formula/chains.ts";
-import { continueColumn, formulasOfEntry } from "#bridge/shared/office/formula/column-formulas.ts";
+import {
+  continueColumn,
+  formulasOfEntry,
+  isTotalRow,
+} from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -469,7 +473,8 @@ function insertRow(
     .flatMap((one) => formulasOfEntry(before, one))
     .filter(({ col }) => !(col in cells));
   const withNew = placeCells(grid, placed);
-  const begun = (isFirst && !isTotal ? (grid[row] ?? []) : []).flatMap((_, col) =>
+  const isEntry = figures.length > 0 && !isTotalRow(withNew, row);
+  const begun = (isFirst && isEntry ? (grid[row] ?? []) : []).flatMap((_, col) =>
     (cells[col] ?? null) === null
       ? beginChain(grid, { row: row + 2, col }, row, grid, withNew)
       : [],
