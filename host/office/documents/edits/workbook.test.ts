@@ -548,7 +548,7 @@ test.each([
   // These are no entries.
   [["January"], ["January", 5, 10, 15]],
   [
-    ["Total", "=SUM(A3:A5)"],
+    ["Total", "=SUM(A2:A4)"],
     [15, 5, 10, 15],
   ],
 ])("above the first sum so far, the row %j counts as an entry does", async (cells, sums) => {
