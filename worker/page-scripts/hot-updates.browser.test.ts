@@ -102,7 +102,8 @@ beforeAll(async () => {
   writeFiles(app, {
     "public/panel.html": `<script>
         received = [];
-        onmessage = ({ data }) => received.push(data.type);
+        // The page of the former test may still send something.
+        onmessage = ({ source, data }) => source === frames.app && received.push(data.type);
       </script><iframe name="app"></iframe><script>
         frames.app.location = "http://localhost:${port}/" + location.hash.slice(1);
       </script>`,
@@ -209,8 +210,15 @@ test("a module that did not compile for a moment leaves the page its state", asy
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").first().fill("Ada");
+  // On a busy computer, the server's word on the error comes long after its answer.
+  const { send } = vite.ws;
+  vite.ws.send = (...message: unknown[]) => {
+    const isError = (message[0] as { type?: string }).type === "error";
+    setTimeout(() => Reflect.apply(send, vite.ws, message), isError ? 1_500 : 0);
+  };
   await change("title.js", `import "./missing.js";`);
   await hears("build-error-report");
+  vite.ws.send = send;
   await setTitle("Repaired");
   await page().getByText("Repaired").waitFor();
   // Whatever the error has made the page do comes before this.

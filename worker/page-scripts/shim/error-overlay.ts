@@ -3,9 +3,6 @@ import { postToPanel } from "../panel.ts";
 
 export const overlayTag = "vite-error-overlay";
 
-/** The time of the page at which the newest one came, which an update may have removed since. */
-export let lastOverlayAt = -Infinity;
-
 /** Astro puts an element of the same name, but with other parts, in the place of Vite's. */
 const parts = {
   message: [".message", "#message-content"],
@@ -29,7 +26,6 @@ export function reportErrorOverlays(): void {
 }
 
 function report(overlay: Element): void {
-  lastOverlayAt = performance.now();
   console.log("Detected vite error overlay: ", overlay);
   const read = (selectors: string[]) => {
     const found = selectors.flatMap(

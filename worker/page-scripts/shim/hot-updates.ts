@@ -1,6 +1,6 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { postToPanel } from "../panel.ts";
-import { lastOverlayAt, overlayTag } from "./error-overlay.ts";
+import { overlayTag } from "./error-overlay.ts";
 import { keepLeft } from "./look.ts";
 import { keepFieldsOfUpdate } from "./typed-fields.ts";
 
@@ -71,10 +71,8 @@ function follow(line: string): void {
     });
   } else if (line.includes("Failed to reload")) {
     if (lacksNewModule()) noteFailure();
-    // A module that throws takes no further update. One that does not compile takes its repair, which
-    // may have removed the overlay again.
-    const failedAt = hasOverlay() ? -Infinity : performance.now();
-    setTimeout(() => lastOverlayAt > failedAt || location.reload(), serverDelayMs);
+    // A module that throws takes no further update. One that does not compile takes its repair.
+    if (failedModules().length === 0) setTimeout(() => location.reload(), nextEditMs);
   } else if (line.startsWith("[vite] invalidate")) {
     // Those that import this module load anew in its place. The server forgets them if the module
     // takes no updates any more.
@@ -175,14 +173,18 @@ const readModule = async (url: string) => (await fetchModule(url)).text();
 
 const timeOf = (address: string) => Number(/\?t=(\d+)/.exec(address)?.[1]);
 
+/** Those whose last text has not compiled. */
+function failedModules(): string[] {
+  const last = new Map(moduleLoads().map((load) => [withoutTime(load.name), load]));
+  return [...last].filter(([, load]) => load.responseStatus === 500).map(([url]) => url);
+}
+
 /**
  * Whether the page still runs the former text of a module that does not compile. The update of another
  * one has removed the error; asked for the module, the server sends it again.
  */
 async function lacksModule(): Promise<boolean> {
-  const last = new Map(moduleLoads().map((load) => [withoutTime(load.name), load]));
-  const failed = [...last].filter(([, { responseStatus }]) => responseStatus === 500);
-  const answers = await Promise.all(failed.map(([url]) => fetchModule(url, "no-cache")));
+  const answers = await Promise.all(failedModules().map((url) => fetchModule(url, "no-cache")));
   return answers.some(({ status }) => status === 500);
 }
 
