@@ -7,12 +7,14 @@ import {
   listCopies,
   people,
   readOrders,
+  returnCode,
+  returnCodeOnly,
   startEntriesPage,
   waitForLoss,
   waitForNoLoss,
   whenKept,
 } from "../test-support/test-entries.ts";
-import { handled, page, panel, post } from "../test-support/test-page.ts";
+import { handled, page, panel } from "../test-support/test-page.ts";
 
 startEntriesPage();
 
@@ -27,18 +29,13 @@ test.each([
   await whenKept();
   await page.evaluate("sessionStorage.clear()");
   await page.goto(page.url());
-  const ofLaterAnswer = { since: Date.now(), isRedo: false, at: Date.now() };
-  await post({ type: "morvint-code-went-back", ...ofLaterAnswer });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  const ofLaterAnswer = { since: Date.now(), at: Date.now() };
+  await returnCodeOnly(ofLaterAnswer);
   expect(await readOrders()).not.toBe(people);
-  await expect
-    .poll(async () => {
-      await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-      return readOrders();
-    })
-    .toBe(people);
+  await returnCode({ since, at: Date.now() });
+  expect(await readOrders()).toBe(people);
   // Or the next answer would not do it again, or do it twice.
-  await expect.poll(() => page.evaluate("localStorage.hasDoneIt")).toBeUndefined();
+  expect(await page.evaluate("localStorage.hasDoneIt")).toBeUndefined();
 });
 
 test("a loss is known though the page was too busy to tell it as its frame was removed", async () => {
@@ -68,8 +65,8 @@ test("a loss is known though the page was too busy to tell it as its frame was r
   await changeCode(at);
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await waitForLoss("Anna");
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: at + 1000 });
-  await expect.poll(readOrders).toBe(people);
+  await returnCode({ since, at: at + 1000 });
+  expect(await readOrders()).toBe(people);
 });
 
 test("an undo names what was entered in a form that its code may not know, and a redo returns it", async () => {
@@ -89,15 +86,10 @@ test("an undo names what was entered in a form that its code may not know, and a
   await enter([{ id: 1, person: "Anna" }]);
   await enter(later);
   const at = Date.now();
-  // A page that is just being loaded hears nothing.
   const expectAfter = async (step: number, isRedo: boolean, entries: unknown) => {
     await panel.evaluate("received.splice(0)");
-    await expect
-      .poll(async () => {
-        await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
-        return readClients();
-      })
-      .toEqual(entries);
+    await returnCode({ since, isRedo, at: at + step });
+    expect(await readClients()).toEqual(entries);
   };
   await expectAfter(0, false, former);
   await waitForLoss("Eva");
@@ -106,7 +98,7 @@ test("an undo names what was entered in a form that its code may not know, and a
     ["Anna", former],
   ] as const) {
     await bringBack(text);
-    await expect.poll(readClients).toEqual(entries);
+    expect(await readClients()).toEqual(entries);
   }
   await expectAfter(1, true, later);
   await expectAfter(2, false, former);
@@ -130,12 +122,8 @@ test("an undo names a list in which only ticks are gone, until a redo returns th
   const at = Date.now();
   for (const isRedo of [false, true]) {
     await panel.evaluate("received.splice(0)");
-    await expect
-      .poll(async () => {
-        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
-        return readOrders();
-      })
-      .toBe(isRedo ? ticked : people);
+    await returnCode({ since, isRedo, at: at + Number(isRedo) });
+    expect(await readOrders()).toBe(isRedo ? ticked : people);
     await (isRedo ? waitForNoLoss() : waitForLoss("Anna, Ben"));
   }
 });
@@ -149,13 +137,8 @@ test("an undo takes no entries from a list that has kept its form, though anothe
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const withEmil = '[{"name":"Ida"},{"name":"Emil"}]';
   await enter(withEmil);
-  const at = Date.now();
-  await expect
-    .poll(async () => {
-      await post({ type: "morvint-code-went-back", since, isRedo: false, at });
-      return readOrders();
-    })
-    .toBe(people);
+  await returnCode({ since, at: Date.now() });
+  expect(await readOrders()).toBe(people);
   expect(await page.evaluate("localStorage.customers")).toBe(withEmil);
 });
 
@@ -165,13 +148,8 @@ test("a list in which an undo has taken back ticks is not named once they stand 
   const ticked = '{"person":"Anna","isPaid":true},{"person":"Ben","isPaid":false}';
   await page.evaluate(`localStorage.setItem("orders", '[${ticked}]')`);
   await whenKept();
-  const at = Date.now();
-  await expect
-    .poll(async () => {
-      await post({ type: "morvint-code-went-back", since, isRedo: false, at });
-      return readOrders();
-    })
-    .toBe(people);
+  await returnCode({ since, at: Date.now() });
+  expect(await readOrders()).toBe(people);
   await waitForLoss("Anna, Ben");
   await panel.evaluate("received.splice(0)");
   await page.evaluate(`localStorage.setItem("orders", '[${ticked},{"person":"Emil"}]')`);
@@ -186,10 +164,11 @@ test("an undo returns what code has just replaced, also where the session's stor
     sessionStorage.photos = "x".repeat(5 * 2 ** 20 - 100);
     navigator.locks.request("morvint-kept", () => new Promise((end) => isHeld(release = end)));
   })`);
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
-  await handled();
-  await page.evaluate(`localStorage.setItem("orders", "[]"), release()`);
-  await expect.poll(readOrders).toBe(people);
+  await returnCode({ since, at: Date.now() + 1000 }, async () => {
+    await handled();
+    await page.evaluate(`localStorage.setItem("orders", "[]"), release()`);
+  });
+  expect(await readOrders()).toBe(people);
 });
 
 test("a list that only newer code knows goes with it, and comes back with it", async () => {
@@ -210,14 +189,9 @@ test("a list that only newer code knows goes with it, and comes back with it", a
   await judgeNow();
   const at = since + 4000;
   for (const isRedo of [false, true]) {
-    await expect
-      .poll(async () => {
-        const step = Number(isRedo);
-        await post({ type: "morvint-code-went-back", since: since + 1, isRedo, at: at + step });
-        return page.evaluate("localStorage.ideas");
-      })
-      .toBe(isRedo ? ideas : undefined);
-    await expect.poll(readOrders).toBe(withEmil);
+    await returnCode({ since: since + 1, isRedo, at: at + Number(isRedo) });
+    expect(await page.evaluate("localStorage.ideas")).toBe(isRedo ? ideas : undefined);
+    expect(await readOrders()).toBe(withEmil);
     await (isRedo ? waitForNoLoss() : waitForLoss("Sing"));
   }
 });
@@ -229,16 +203,13 @@ test("a redo returns the note that something was done once, though the page was 
   await page.evaluate(`new Promise((isHeld) => {
     navigator.locks.request("morvint-kept", () => new Promise((end) => isHeld(release = end)));
   })`);
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at });
-  await handled();
-  await page.evaluate("judgeNow(), release()");
-  await expect.poll(readOrders).toBe(people);
-  await expect
-    .poll(async () => {
-      await post({ type: "morvint-code-went-back", since, isRedo: true, at: at + 1 });
-      return readOrders();
-    })
-    .toBe('[{"name":"Eva"}]');
+  await returnCode({ since, at }, async () => {
+    await handled();
+    await page.evaluate("judgeNow(), release()");
+  });
+  expect(await readOrders()).toBe(people);
+  await returnCode({ since, isRedo: true, at: at + 1 });
+  expect(await readOrders()).toBe('[{"name":"Eva"}]');
   // Or the code would do it again.
   expect(await page.evaluate("localStorage.hasDoneIt")).toBe("true");
 });
@@ -250,10 +221,10 @@ test("an undo names what the user has moved into a list that its code does not k
     localStorage.setItem("orders", JSON.stringify([anna]));
     localStorage.setItem("paid", JSON.stringify([{ ...ben, isPaid: true }]));
   })(${people})`);
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  await returnCode({ since, at: Date.now() });
   await waitForLoss("Ben");
   await bringBack("Ben, Anna");
-  await expect.poll(readOrders).toBe(people);
+  expect(await readOrders()).toBe(people);
 });
 
 test.each([
@@ -268,8 +239,7 @@ test.each([
     await whenKept();
     await page.click("text=Second");
     await page.evaluate(`onclick = null, localStorage.setItem("orders", '${added}')`);
-    await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    await returnCodeOnly({ since, at: Date.now() + 1000 });
     expect(await readOrders()).toBe(added);
   },
 );
@@ -285,8 +255,7 @@ test("an undo takes no time from a clock that runs on in the changed code, but r
   await page.waitForFunction("Number(localStorage.seconds) > 30");
   // What the app saves by itself, its new code can lose all the same.
   await page.evaluate("clearInterval(clock), localStorage.setItem('notes', '')");
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await returnCode({ since, at: Date.now() + 1000 });
   expect(await page.evaluate("Number(localStorage.seconds)")).toBeGreaterThan(30);
   expect(await page.evaluate("localStorage.notes")).toBe("Call Anna");
 });
@@ -300,24 +269,21 @@ test("what new code does as its update takes a field away is not what the user h
   await page.evaluate(
     "document.querySelector('textarea').remove(), localStorage.setItem('notes', '')",
   );
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
-  await expect.poll(() => page.evaluate("localStorage.notes")).toBe("Call Anna");
+  await returnCode({ since, at: Date.now() + 1000 });
+  expect(await page.evaluate("localStorage.notes")).toBe("Call Anna");
 });
 
 test("each restore returns the entries as its code has left them, also those that the former code was not to have", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const later = await readOrders();
-  const restore = (
+  const restore = async (
     codeReturn: { at: number; leaves: string; brings: string; since?: number },
     entries: unknown,
-  ) =>
-    expect
-      .poll(async () => {
-        await post({ type: "morvint-code-went-back", since, isRedo: false, ...codeReturn });
-        return readOrders();
-      })
-      .toBe(entries);
+  ) => {
+    await returnCode({ since, ...codeReturn });
+    expect(await readOrders()).toBe(entries);
+  };
   const at = Date.now();
   await restore({ at, leaves: "new", brings: "old" }, people);
   await restore({ at: at + 1, since: since - 5000, leaves: "old", brings: "new" }, later);
@@ -340,23 +306,13 @@ test("a restore keeps what the user has entered since, though code that was undo
   const since = Date.now();
   await changeCode(since + 1);
   await page.evaluate(`localStorage.setItem("orders", '[{"person":"Anna"}]')`);
-  const goBack = async (from: number, at: number, entries: string) => {
-    await expect
-      .poll(async () => {
-        await post({ type: "morvint-code-went-back", since: from, isRedo: false, at });
-        return readOrders();
-      })
-      .toBe(entries);
-    await whenKept();
-  };
-  await goBack(since, Date.now(), people);
+  await returnCode({ since, at: Date.now() });
+  expect(await readOrders()).toBe(people);
   const withEmil = '[{"name":"Anna"},{"name":"Emil"}]';
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${withEmil}')`);
   await whenKept();
-  const at = Date.now() + 1000;
-  await post({ type: "morvint-code-went-back", since: start, isRedo: false, at });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await returnCodeOnly({ since: start, at: Date.now() + 1000 });
   expect(await readOrders()).toBe(withEmil);
 });
 
@@ -371,16 +327,14 @@ test.each([
   const at = Date.now();
   for (const isRedo of [false, true]) {
     await panel.evaluate("received.splice(0)");
-    await expect
-      .poll(async () => {
-        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
-        return readOrders();
-      })
-      .toBe(isRedo ? later : people);
+    // Once he has it back, the redo has nothing to change.
+    const tellReturn = isRedo && isWanted ? returnCodeOnly : returnCode;
+    await tellReturn({ since, isRedo, at: at + Number(isRedo) });
+    expect(await readOrders()).toBe(isRedo ? later : people);
     await (isRedo ? waitForNoLoss() : waitForLoss("Emil"));
     if (isRedo || !isWanted) continue;
     await bringBack("Emil");
-    await expect.poll(readOrders).toBe(later);
+    expect(await readOrders()).toBe(later);
   }
 });
 
@@ -392,13 +346,8 @@ test("the undo after a redo names no examples with which the newer code begins",
   const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]';
   for (const [step, entries] of [people, examples, withEmil].entries()) {
     await panel.evaluate("received.splice(0)");
-    await expect
-      .poll(async () => {
-        const isRedo = step === 1;
-        await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
-        return readOrders();
-      })
-      .toBe(entries);
+    await returnCode({ since, isRedo: step === 1, at: at + step });
+    expect(await readOrders()).toBe(entries);
     if (step === 1) await waitForLoss("Emil");
     if (step > 0) continue;
     await page.click("text=First");
@@ -410,20 +359,21 @@ test("the undo after a redo names no examples with which the newer code begins",
 
 test("an undo names what the user has entered since code has moved the list into a database", async () => {
   const since = Date.now();
-  const inDatabase = (change: string) => `{
+  const inDatabase = (change: string) => `new Promise((hasChanged) => {
     const opening = indexedDB.open("orders", 1);
     opening.onupgradeneeded = () => opening.result.createObjectStore("orders", { keyPath: "name" });
     opening.onsuccess = () => {
       const orders = opening.result.transaction("orders", "readwrite").objectStore("orders");
       ${change};
+      orders.transaction.oncomplete = hasChanged;
     };
-  }`;
+  })`;
   await enterAndChange(
     `const all = read(); localStorage.removeItem("orders"); ${inDatabase("for (const one of all) orders.put(one)")}`,
   );
   await page.evaluate(inDatabase('orders.put({ name: "Emil", photo: new Uint8Array(1_000_000) })'));
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-  await expect.poll(readOrders).toBe(people);
+  await returnCode({ since, at: Date.now() });
+  expect(await readOrders()).toBe(people);
   await waitForLoss("Emil");
   // After a redo, the code moves the list once more, and shows what the database has.
   await page.evaluate("localStorage.removeItem('orders')");
@@ -431,7 +381,7 @@ test("an undo names what the user has entered since code has moved the list into
   await waitForNoLoss();
   await bringBack("Emil");
   const withEmil = '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil","photo":null}]';
-  await expect.poll(readOrders).toBe(withEmil);
+  expect(await readOrders()).toBe(withEmil);
 });
 
 /** Shows a version from before code that has brought the entries into another form. */
@@ -439,19 +389,23 @@ async function lookAtFormer() {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const present = await readOrders();
-  const tell = (codeReturn: { since: number; isLook: boolean; at: number }) =>
-    post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
   const at = Date.now();
-  await tell({ since, isLook: true, at });
-  await expect.poll(readOrders).toBe(people);
-  return { present, at, tell };
+  await returnCode({ since, isLook: true, at });
+  expect(await readOrders()).toBe(people);
+  const endLook = async () => {
+    const end = { since: at, isLook: false, at };
+    await returnCode(end);
+    // The next page is told, too.
+    await returnCodeOnly(end);
+    expect(await readOrders()).toBe(present);
+  };
+  return { endLook };
 }
 
 test("a version at which the user only looks gets the entries in its own form, and leaves his as they are", async () => {
-  const { present, at, tell } = await lookAtFormer();
+  const { endLook } = await lookAtFormer();
   await page.evaluate("localStorage.setItem('orders', '[]')");
-  const end = { since: at, isLook: false, at };
-  await expect.poll(() => tell(end).then(readOrders)).toBe(present);
+  await endLook();
   expect(await page.evaluate("sessionStorage.orders")).toBeUndefined();
 });
 
@@ -459,17 +413,17 @@ test.each([
   ["is named after it, and can come back", "Emil"],
   ["is named also if another entry says the same", "Anna"],
 ])("what the user enters during a look at a version %s", async (_, name) => {
-  const { present, at, tell } = await lookAtFormer();
+  const { endLook } = await lookAtFormer();
   const entered = `[{"name":"Anna"},{"name":"Ben"},{"name":"${name}"}]`;
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${entered}')`);
   // The files of the newer version come before the word that the look has ended.
   await page.goto(page.url());
   await page.evaluate(`localStorage.setItem("orders", '[{"person":"Emil"}]')`);
-  await expect.poll(() => tell({ since: at, isLook: false, at }).then(readOrders)).toBe(present);
+  await endLook();
   await waitForLoss(name);
   await bringBack(name);
-  await expect.poll(readOrders).toBe(entered);
+  expect(await readOrders()).toBe(entered);
 });
 
 test("what the user enters during a look can come back after the program has ended", async () => {
@@ -479,6 +433,8 @@ test("what the user enters during a look can come back after the program has end
     const former = await findKept();
     await page.click("text=First");
     await page.evaluate(`localStorage.setItem("orders", '[{"name":"Anna"},{"name":"${name}"}]')`);
+    // It is kept a second after he has last done something, however slow the computer is.
+    await page.click("text=First");
     await expect.poll(findKept).not.toBe(former);
     await whenKept();
   }
@@ -487,7 +443,7 @@ test("what the user enters during a look can come back after the program has end
   await waitForLoss("Ida");
   expect((await listCopies()).filter(({ example }) => example.includes("Emil"))).toEqual([]);
   await bringBack("Ida");
-  await expect.poll(readOrders).toBe('[{"name":"Anna"},{"name":"Ida"}]');
+  expect(await readOrders()).toBe('[{"name":"Anna"},{"name":"Ida"}]');
 });
 
 test("a restore names what was entered before it, and during a look at that version", async () => {
@@ -502,8 +458,8 @@ test("a restore names what was entered before it, and during a look at that vers
   await save(withoutNames);
   await page.click("text=First");
   await save([...withoutNames, { name: "Ida" }]);
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at });
-  await expect.poll(readOrders).toBe(people);
+  await returnCode({ since, at });
+  expect(await readOrders()).toBe(people);
   await waitForLoss("Emil");
   await waitForLoss("Ida");
 });

@@ -26,9 +26,7 @@ test("the user may have his entries back after a recording has cleared them", as
   await browserOfPage.send("Storage.clearDataForOrigin", data);
   await page.goto(page.url());
   expect(await readOrders()).toBeUndefined();
-  const reloaded = page.waitForNavigation();
   await bringBack("Ben");
-  await reloaded;
   expect(await readOrders()).toBe(people);
 });
 
@@ -39,9 +37,7 @@ test("the user may have all back that code clears to make room", async () => {
   await whenKept();
   await page.evaluate("localStorage.clear()");
   expect(await page.evaluate("localStorage.length")).toBe(0);
-  const reloaded = page.waitForNavigation();
   await bringBack("Ben");
-  await reloaded;
   expect(await page.evaluate("({ ...localStorage })")).toMatchObject({
     orders: people,
     notes: "Call Ida",
@@ -69,9 +65,7 @@ test.each([
   // Another file of the same change, such as its styles.
   const code = Date.now() + 1;
   await changeCode(code);
-  const reloaded = page.waitForNavigation();
   await bringBack("Ben");
-  await reloaded;
   expect(await readOrders()).toBe(people);
   // What he has entered beside that since then stays.
   expect(await page.evaluate("localStorage.notes")).toBe("Call Ida");
@@ -143,9 +137,7 @@ test("the user may have each earlier copy back, also of what is no list, and the
     ["Example", "0"],
   ] as const) {
     await panel.evaluate("received.splice(0)");
-    const reloaded = page.waitForNavigation();
     await bringBack(example);
-    await reloaded;
     expect(await page.evaluate("localStorage.visits")).toBe(visits);
   }
 });
@@ -169,9 +161,7 @@ test("after the user has tried other copies, the latest one comes back whole", a
     ["Sea", states[0]],
     ["Emil", states[2]],
   ] as const) {
-    const reloaded = page.waitForNavigation();
     await bringBack(example);
-    await reloaded;
     expect(await page.evaluate("({ ...localStorage })")).toMatchObject(state!);
     await panel.evaluate("received.splice(0)");
   }

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import {
+  askForCopy,
   bringBack,
   isErrorTold,
   listCopies,
+  reloadBy,
   startEntriesPage,
 } from "../test-support/test-entries.ts";
 import { page, panel, post } from "../test-support/test-page.ts";
@@ -20,14 +22,24 @@ const inGallery = (code: string) =>
         opening.onsuccess = () => resolve(opening.result);
         opening.onerror = opening.onblocked = reject;
       });
-    const change = (db) => db.transaction("photos", "readwrite").objectStore("photos");
+    const changes = [];
+    const change = (db) => {
+      const changing = db.transaction("photos", "readwrite");
+      changes.push(new Promise((resolve) => changing.addEventListener("complete", resolve)));
+      return changing.objectStore("photos");
+    };
     const read = async () => {
       const reading = change(await open()).get(1);
       await new Promise((resolve) => (reading.onsuccess = resolve));
       return reading.result?.[0]?.photo.text();
     };
     let photos;
-    ${code};
+    try {
+      ${code};
+    } finally {
+      // A page that ends before that takes them with it.
+      await Promise.all(changes);
+    }
   })()`);
 
 test("photos are copied before a recording clears them", async () => {
@@ -52,7 +64,9 @@ test.each([
   ],
   [
     "gives them another form as it begins",
-    "change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.update([])",
+    // However slow the computer is, the page still begins.
+    `performance.now = () => 0;
+    change(await open(1)).openCursor().onsuccess = ({ target }) => target.result.update([])`,
   ],
   [
     "makes their store anew",
@@ -70,9 +84,7 @@ test.each([
   await inGallery(script);
   expect(await inGallery("return read()")).toBeUndefined();
   await expect.poll(async () => (await listCopies()).length).toBe(1);
-  const reloaded = page.waitForNavigation();
   await bringBack("Beach");
-  await reloaded;
   expect(await inGallery("return read()")).toBe("sand");
 });
 
@@ -86,14 +98,10 @@ test.each([
 ])(
   "photos are copied where code deletes their database, and loads the page anew %s",
   async (_, script) => {
-    await inGallery(`
-    photos = change(await open(1));
-    photos.put(["Beach", "data:" + "x".repeat(2e7)], 1);
-    await new Promise((resolve) => (photos.transaction.oncomplete = resolve))`);
+    await inGallery(`change(await open(1)).put(["Beach", "data:" + "x".repeat(2e7)], 1)`);
     await page.goto(page.url());
-    const reloaded = page.waitForNavigation();
-    await inGallery(`${script}; location.reload()`);
-    await reloaded;
+    // The page may end before it has answered.
+    await reloadBy(() => inGallery(`${script}; location.reload()`).catch(() => {}));
     expect(await inGallery("await open(1); return read()")).toBeUndefined();
     expect(await listCopies()).toMatchObject([{ example: "Beach" }]);
   },
@@ -142,14 +150,12 @@ test("photos come back after the undo of code that has made their store anew in 
   await page.goto(page.url());
   await inGallery(`await open(2, ${upgrade('{ keyPath: "id", autoIncrement: true }')})`);
   await expect.poll(async () => (await listCopies()).length).toBe(1);
-  await bringBack("photos");
+  await askForCopy("photos");
   // The new code has no place for their keys.
   await expect.poll(() => panel.evaluate(isErrorTold)).toBe(true);
   await page.goto(page.url());
   await inGallery(`await ${former}`);
-  const reloaded = page.waitForNavigation();
   await bringBack("photos");
-  await reloaded;
   expect(await inGallery("return read()")).toBe("sand");
   // Nor does a store that nobody has used yet keep the former code from saving.
   await inGallery(`await open(9, ${upgrade('{ keyPath: "id" }')})`);
@@ -197,7 +203,7 @@ test("entries stay where the present code has no place for those that are to com
   await expect.poll(async () => (await listCopies()).length).toBe(1);
   await page.goto(page.url());
   await inGallery(`await open(1, ${upgrade('{ keyPath: "title" }')})`);
-  await bringBack("photos");
+  await askForCopy("photos");
   await expect.poll(() => panel.evaluate(isErrorTold)).toBe(true);
   const count = `const counting = change(await open()).count();
     await new Promise((resolve) => (counting.onsuccess = resolve));

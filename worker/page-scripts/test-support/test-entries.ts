@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, onTestFinished } from "vitest";
-import { next, page, panel, post, renewStorage, startTestPage } from "./test-page.ts";
+import { afterEach, beforeEach, expect } from "vitest";
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
+import { handled, next, page, panel, post, renewStorage, startTestPage } from "./test-page.ts";
 
 export const people = '[{"name":"Anna"},{"name":"Ben"}]';
 export const readOrders = () => page.evaluate("localStorage.orders");
@@ -58,19 +59,40 @@ export const waitForLoss = (text = "") =>
 export const waitForNoLoss = () => waitForExamples("examples.length === 0");
 
 export async function listCopies() {
-  const ask = () => post({ type: "morvint-list-copies" });
-  // A page that is just being loaded hears nothing.
-  const timer = setInterval(() => void ask(), 5_000);
-  onTestFinished(() => clearInterval(timer));
-  await ask();
-  const { copies } = await next("morvint-page-has-copies");
-  clearInterval(timer);
-  return copies;
+  await post({ type: "morvint-list-copies" });
+  return (await next("morvint-page-has-copies")).copies;
+}
+
+/**
+ * Does what makes the page load itself anew, and waits for the next one. Until then the former one answers, too, but
+ * saves nothing any more.
+ */
+export async function reloadBy(act: () => Promise<unknown>): Promise<void> {
+  const reloaded = page.waitForNavigation();
+  await act();
+  await reloaded;
 }
 
 /** As the user finds them under "Earlier Entries". */
-export async function bringBack(text: string): Promise<void> {
+export async function askForCopy(text: string): Promise<void> {
   const { copy } = (await listCopies()).find(({ example }) => example.includes(text))!;
   await panel.evaluate("received.splice(0)");
   await post({ type: "morvint-bring-copy-back", copy });
+}
+
+export const bringBack = (text: string) => reloadBy(() => askForCopy(text));
+
+type Return = Omit<CodeReturn, "isRedo"> & { isRedo?: boolean };
+const tellReturn = (codeReturn: Return) =>
+  post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
+
+/** Tells the page of an undo, redo or restore that changes its entries. */
+export const returnCode = (codeReturn: Return, goOn?: () => Promise<unknown>) =>
+  reloadBy(() => tellReturn(codeReturn).then(goOn));
+
+/** Tells the page of one that leaves them as they are. */
+export async function returnCodeOnly(codeReturn: Return): Promise<void> {
+  await tellReturn(codeReturn);
+  await handled();
+  await whenKept();
 }

@@ -204,7 +204,11 @@ export function startTestPage(): void {
     );
     panelUrl = await listen(
       serveHtml(
-        () => `<script>received = []; onmessage = ({ data }) => received.push(data)</script>
+        // The page of the former test may still send something.
+        () => `<script>
+          received = [];
+          onmessage = ({ source, data }) => source === frames[0] && received.push(data);
+        </script>
         <iframe name="app" src="${proxyUrl}" width="600" height="400"></iframe>`,
       ),
     );
