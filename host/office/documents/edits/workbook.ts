@@ -5,7 +5,7 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, hasFigure, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { beginChain, copyToRow } from "#bridge/shared/office/formula/chains.ts";
+import { beginChain, copyToRow, nextFilled } from "#bridge/shared/office/formula/chains.ts";
 import {
   continueColumn,
   formulasOfEntry,
@@ -476,7 +476,13 @@ function insertRow(
   const isEntry = figures.length > 0 && !isTotalRow(withNew, row);
   const begun = (isFirst && isEntry ? (grid[row] ?? []) : []).flatMap((_, col) =>
     (cells[col] ?? null) === null
-      ? beginChain(grid, { row: row + 2, col }, row, grid, withNew)
+      ? beginChain(
+          grid,
+          { row: nextFilled(grid, row + 1, [col], 1) ?? -1, col },
+          row,
+          grid,
+          withNew,
+        )
       : [],
   );
   const filled = place(moved, index, [...formulas, ...placed, ...begun]);
