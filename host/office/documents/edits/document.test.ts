@@ -679,6 +679,25 @@ test("a mark without its picture is refused, and a text that lacks a mark", asyn
   expect(edit(`${bus}.`, "")).toThrow(JSON.stringify(`${bus}.`));
 });
 
+test.each([
+  ["# Trip", "# Journey", "# ![bus]Journey\n\n![x=1]By bus.\n\nSee ![map] it"],
+  ["By bus.", "- On foot", "# ![bus]Trip\n\n- ![x=1]On foot\n\nSee ![map] it"],
+  ["Trip\n\nBy bus.", "Journey\n\nBy bus.", "# ![bus]Journey\n\n![x=1]By bus.\n\nSee ![map] it"],
+  ["See it", "Read it", "# ![bus]Trip\n\n![x=1]By bus.\n\nRead ![map] it"],
+])(
+  "%j is found beside pictures that the quote lacks, and these stay",
+  async (find, replace, expected) => {
+    const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+    const file = await fileOf(
+      `# ${objectOf("bus")}${run("Trip")}`,
+      objectOf("x=1") + run("By bus."),
+      run("See ") + objectOf("map") + run(" it"),
+    );
+    const { text } = await change(file, { find, replace });
+    expect(text.replaceAll(/(?<=\])\([^)]*\)| <!--.*?-->/g, "").trim()).toBe(expected);
+  },
+);
+
 test("a picture that is copied has an id of its own, and the marks of all others stay", async () => {
   const file = await fileOf("# Trip", objectOf("bus"), objectOf("roof"), "The end.");
   const { text, markup } = await changeMarked(file, [

@@ -1,6 +1,7 @@
 // Finds a text that a model quotes in the texts of a file, which use other blanks, dashes and quotes.
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { lettersOf, patternOfLetter } from "#bridge/shared/letter-forms.ts";
+import { objectSigns } from "../model/object-marks.ts";
 
 const alike = ['"“”„‟″', "'’‘‚‛′", "-‐‑–—−"];
 /** Between two paragraphs. It counts as a blank, so that a quote may go on in the next one. */
@@ -35,20 +36,26 @@ function edgesOf(text: string): [before: string, after: string] {
   ];
 }
 
-/** Nobody sees them, so quotes lack them. Text processors write them in Arabic and Hebrew, as behind "د.ب.". */
-const directions = "[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]";
-const eachDirection = new RegExp(directions, "g");
-const withDirections = new RegExp(`${directions}*[^]`, "g");
+/**
+ * Nobody sees the signs of a direction, so quotes lack them. Text processors write them in Arabic and Hebrew, as behind
+ * "د.ب.". Many quotes lack a picture, too, above all one that is only anchored there.
+ */
+const directions = "\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069";
+const unquoted = `[${directions}${objectSigns.source.slice(1)}`;
+const eachDirection = new RegExp(`[${directions}]`, "g");
+const blank = String.raw`[^\S\n\u2029]`;
+/** The two blanks around a picture in a line are one to a quote that lacks it. */
+const withUnquoted = new RegExp(`(?:${blank}${unquoted}+(?=${blank}))?${unquoted}*[^]`, "g");
 
 export function looseMatcher(quote: string): RegExp {
   const text = quote.replaceAll(eachDirection, "") || quote;
   const pieces = lettersOf(text.replaceAll(/\s+/g, " "));
   // A blank at the edge is none between two lines.
   const spaceAt = (index: number) =>
-    index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : "\\s+";
+    index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : `\\s(?:${unquoted}*\\s)*`;
   const source = pieces
     .map((piece, index) => (/\s/.test(piece) ? spaceAt(index) : classOf(piece)))
-    .join(`${directions}*`);
+    .join(`${unquoted}*`);
   const [before, after] = edgesOf(text);
   return new RegExp(before + source + after, "gu");
 }
@@ -65,9 +72,12 @@ const isAlike = (former: string | undefined, letter: string | undefined, hasBrea
  * The characters of the new text, with the blanks, dashes, quotes and directions of the old one wherever both say the
  * same, so that an amount keeps the blank before its currency that no line may break at.
  */
-export function keepLikeness(old: string, text: string, hasBreaks = false): string[] {
+export function keepLikeness(old: string, text: string, quote: string): string[] {
+  const hasBreaks = quote.includes("\n");
+  // Who quotes a picture and leaves it out may want it gone.
+  const isExact = text.search(eachDirection) >= 0 || (quote + text).search(objectSigns) >= 0;
   const letters = text.match(/[^]/g) ?? [];
-  const former = old.match(text.search(eachDirection) < 0 ? withDirections : /[^]/g) ?? [];
+  const former = old.match(isExact ? /[^]/g : withUnquoted) ?? [];
   let start = 0;
   while (start < letters.length && isAlike(former[start]?.at(-1), letters[start], hasBreaks))
     start++;

@@ -1,5 +1,6 @@
 import { inFormOf } from "#bridge/shared/letter-forms.ts";
 import { alignLines } from "../codec/align-lines.ts";
+import { objectSigns } from "../model/object-marks.ts";
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
 import {
   type LineLook,
@@ -57,7 +58,8 @@ export function replaceInParagraphs(
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
-    ({ index }) => !isLine || /(?:^|[\n\u2029])[^\S\n\u2029]*$/.test(joined.slice(0, index)),
+    ({ index }) =>
+      !isLine || /(?:^|[\n\u2029])[^\S\n\u2029]*$/.test(withoutObjects(joined.slice(0, index))),
   );
   if (matches.length === 0) return undefined;
 
@@ -71,7 +73,8 @@ export function replaceInParagraphs(
       const text = textOf(runs);
       if (index > 0 || !open || open.block || (look.block && open.text))
         paragraphs.push({ ...look, text, runs: [...runs] });
-      else if (open.text === "") Object.assign(open, { ...look, text, runs: [...runs] });
+      else if (withoutObjects(open.text) === "")
+        Object.assign(open, { ...look, text: open.text + text, runs: [...open.runs, ...runs] });
       else {
         open.text += text;
         open.runs.push(...runs);
@@ -88,7 +91,7 @@ export function replaceInParagraphs(
     const end = match.index + match[0].length;
     const [above, below] = [joined[match.index - 1], joined[end]];
     const written = write({
-      isInLine: !isBreak(above),
+      isInLine: !isBreak(withoutObjects(joined.slice(0, match.index)).at(-1)),
       hasLineAbove: above === "\n",
       hasLineBelow: below === "\n",
     });
@@ -113,7 +116,7 @@ export function replaceInParagraphs(
     // In Markdown, a further line of an item stands below its text.
     const room = above === "\n" ? written[0]?.runs[0] : undefined;
     if (room) room.text = room.text.trimStart();
-    const lines = joinLines(match[0], written, { breaksLines, hasBreaks: find.includes("\n") });
+    const lines = joinLines(match[0], written, { breaksLines, quote: find });
     const placed = placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn });
     append(
       placed.map((line) =>
@@ -127,6 +130,9 @@ export function replaceInParagraphs(
   keep(at);
   return { count: matches.length, paragraphs: withoutEmptied(paragraphs, texts) };
 }
+
+/** A heading or an item may begin with a picture, or hold its anchor. */
+const withoutObjects = (text: string) => text.replaceAll(objectSigns, "");
 
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
@@ -188,7 +194,7 @@ function placeLines(
 function joinLines(
   old: string,
   lines: WrittenLine[],
-  { breaksLines, hasBreaks }: { breaksLines: boolean; hasBreaks: boolean },
+  { breaksLines, quote }: { breaksLines: boolean; quote: string },
 ): WrittenLine[] {
   const joined: WrittenLine[] = [];
   for (const [index, line] of lines.entries()) {
@@ -200,7 +206,7 @@ function joinLines(
     else joined.push({ ...line, runs });
   }
   const text = joined.map(({ runs }) => textOf(runs)).join(paragraphEnd);
-  const alike = keepLikeness(old, text, hasBreaks);
+  const alike = keepLikeness(old, text, quote);
   let at = 0;
   return joined.map((line) => {
     const runs = line.runs.map((run) => ({
