@@ -93,16 +93,14 @@ test("tells the colours that a picked element has without the mouse", async () =
 });
 
 test("tells the height of lines that larger letters would outgrow", async () => {
-  await post({ type: "activate-velkrin-studio-component-selector" });
-  await handled();
-  await page.click("text=Second");
-  const { id, runtimeId } = (await next("velkrin-studio-component-selected")).component;
+  // The styles are told once more when the letters grow away from the mouse.
+  await panel.mouse.move(0, 0);
   const told: (string | undefined)[] = [];
   for (const height of ["40px", "1.5", "normal", "80px"]) {
     await page.addStyleTag({ content: `p { font: 36px/${height} serif }` });
     await post({
       type: "get-velkrin-studio-component-styles",
-      data: { elementId: id, runtimeId },
+      data: { elementId: "src/App.tsx:3:0" },
     });
     told.push((await next("velkrin-studio-component-styles")).data.text?.lineHeight);
   }
