@@ -168,17 +168,23 @@ export function beginChain(
   const step = Math.sign(at.row - balance.row);
   const next = (from: number) => nextFilled(target, from, [col], step) ?? -1;
   const first = next(row);
+  const second = next(first);
   const before = (from: number) => balanceBefore(target, { row: from, col });
-  // An opening balance is no entry.
-  const isEntry = isFormula(cellAt(target, { row: first, col }));
-  if (!isEntry || before(first) !== undefined || before(next(first)) !== first) return [];
+  if (before(first) !== undefined || before(second) !== first) return [];
+  // An opening balance is no entry, and a receipt has no use for the formula of a payment.
+  const read = (cells: Grid, from: number) =>
+    [...new Set(columnsRead(formulaIn(cellAt(cells, { row: from, col })), from))].join();
+  const added = read(target, first);
+  if (!added || added !== read(target, second) || added !== read(grid, at.row)) return [];
   const nearest = nextFilled(placed, first, [col], -step) ?? row;
   const last = (nearest - row) * step > 0 ? nearest : row;
-  const [own, begun] = [cellAt(grid, at), cellAt(target, { row: first, col: at.col })];
+  const [begun, following] = [first, second].map((from) =>
+    cellAt(target, { row: from, col: at.col }),
+  ) as [SheetCell, SheetCell];
   const beginning = isFormula(begun) ? goOnFrom(begun, first, row) : begun;
-  const goingOn = goOnFrom(own, balance.row, last, first - at.row);
+  const goingOn = goOnFrom(following, first, last, first - second);
   return [
-    { row, col: at.col, cell: { ...beginning, style: own.style } },
+    { row, col: at.col, cell: { ...beginning, style: cellAt(grid, at).style } },
     { row: first, col: at.col, cell: { ...goingOn, style: begun.style } },
   ];
 }

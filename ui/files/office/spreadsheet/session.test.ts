@@ -952,6 +952,28 @@ test.each([
   expect(balances.filter((value) => value !== null)).toEqual(sums);
 });
 
+test("the first receipt keeps its formula when a payment is copied above it", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  addSheet(session);
+  const rows = [
+    ["In", "Out", "Balance"],
+    ["5", "", "=A2"],
+    ["", "1", "=C2-B3"],
+    ["", "2", "=C3-B4"],
+  ];
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  session.select({ row: 3, col: 0 }, { row: 3, col: 2 });
+  copy(session);
+  insertRow(session, 1, 1);
+  session.select({ row: 1, col: 0 });
+  await paste(session);
+  expect(session.values.slice(2, 5).map((cells) => cells[2])).toEqual([5, 4, 2]);
+});
+
 test("the closing balance counts new and moved receipts where each balance adds up all rows", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
