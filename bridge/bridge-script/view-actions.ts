@@ -52,8 +52,9 @@ const field =
 
 const changedByClick = "[type=checkbox i], [type=radio i], [type=range i]";
 
-/** Where the focus is, arrow keys choose something else in one of these. */
-const changedByMove = "select, [type=radio i], [type=range i], [role=radio], [role=slider]";
+/** Where the focus is, keys such as End choose something else in one of these. */
+const changedByMove =
+  "select, [type=radio i], [type=range i], [role=radio], [role=listbox], [aria-valuenow]";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
@@ -109,13 +110,20 @@ function sharesButton(element: HTMLElement): boolean {
 }
 
 /**
- * Whether a click only shows another part of the page, as a tab does, or a button that tells whether it is unfolded.
- * Tabs without such parts are a choice, as between "Going" and "Not going".
+ * Tabs that lead to no part of the page are a choice, as between "Going" and "Not going". Of some only the open one has
+ * its part yet.
  */
+const hasPart = (tab: Element): boolean =>
+  [tab, ...(tab.closest("[role=tablist]")?.querySelectorAll("[role=tab]") ?? [])].some(
+    ({ ariaControlsElements }) => ariaControlsElements?.length,
+  );
+
+/** Whether a click only shows another part of the page, as a tab does, or a button that tells whether it is unfolded. */
 const onlyShows = (element: HTMLElement): boolean =>
   element.matches(
-    `:is(:root:has([role=tabpanel]) [role=tab], [aria-expanded]):not(${plainLink}, input, [aria-pressed], form :is(${sendsForm}))`,
+    `:is([role=tab], [aria-expanded]):not(${plainLink}, input, [aria-pressed], form :is(${sendsForm}))`,
   ) &&
+  (element.matches("[aria-expanded]") || hasPart(element)) &&
   !sharesButton(element) &&
   !holdsControl(element);
 

@@ -747,7 +747,7 @@ describe("the agent's tool", () => {
 
   test("a mission's worker unfolds a page, and changes nothing there that no button sends", async () => {
     const { turn, asked } = startWorkerTurn([]);
-    const html = `<button role="tab" onclick="prices.hidden = false">Prices</button> <p id="prices" role="tabpanel" hidden>Tea 20</p>
+    const html = `<button role="tab" aria-controls="prices" onclick="prices.hidden = false">Prices</button> <p id="prices" role="tabpanel" hidden>Tea 20</p>
       <button aria-expanded="false" onclick="more.hidden = false">More</button> <p id="more" hidden>Coffee 30</p>
       <form method="post"><input type="checkbox" aria-label="Public"><button hidden>Save</button></form>
       <form method="post"><button aria-expanded="false">Order</button></form>
@@ -761,10 +761,12 @@ describe("the agent's tool", () => {
     expect(asked).toEqual([]);
     for (const index of [2, 3, 4])
       expect(await turn.run("click_element", { index })).toContain("BLOCKED");
-    const choice = `<div role="tablist"><button role="tab">Going</button><button role="tab">Not going</button></div>`;
+    const choice = `<div role="tabpanel"><div role="tablist"><button role="tab" aria-controls="none">Going</button><button role="tab">Not going</button></div></div>
+      <b role="spinbutton" tabindex="0" aria-valuenow="5">5 guests</b><script>document.querySelector("b").focus()</script>`;
     server.script(/GET .*dinner/, () => new Response(choice, { headers }));
     await turn.run("go_to_url", { url: site("dinner") });
-    expect(await turn.run("send_keys", { keys: "ArrowUp" })).toContain("BLOCKED");
+    for (const keys of ["ArrowUp", "PageUp"])
+      expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");
     await turn.run("read_page");
     expect(await turn.run("click_element", { index: 0 })).toContain("BLOCKED");
     turn.window.destroy();
