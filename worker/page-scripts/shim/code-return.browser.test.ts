@@ -132,14 +132,15 @@ test("an undo takes no entries from a list that has kept its form, though anothe
   const enter = (customers: string) =>
     page.evaluate(`localStorage.setItem("customers", '${customers}')`);
   await page.click("text=First");
-  await enter('[{"name":"Ida"}]');
+  await enter('[{"name":"Ida"},{"name":"Ole"}]');
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
-  const withEmil = '[{"name":"Ida"},{"name":"Emil"}]';
-  await enter(withEmil);
+  const corrected = '[{"name":"Ina"},{"name":"Ole"},{"name":"Emil"}]';
+  await page.click("text=First");
+  await enter(corrected);
   await returnCode({ since, at: Date.now() });
   expect(await readOrders()).toBe(people);
-  expect(await page.evaluate("localStorage.customers")).toBe(withEmil);
+  expect(await page.evaluate("localStorage.customers")).toBe(corrected);
 });
 
 test("a list in which an undo has taken back ticks is not named once they stand there again, among others", async () => {

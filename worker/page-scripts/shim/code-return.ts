@@ -67,7 +67,11 @@ export async function followCode(
       { entries: former, names: between[0]!.names },
       { entries: left, names: next.names },
     );
-    if (isOther || isTaken) entries = returnMissing(former, entries);
+    // The user himself may have corrected or deleted what is missing in a list that has kept its form.
+    const isMissing = (one?: string, other?: string) =>
+      hasOtherForm(one, other) ||
+      ((isTaken || other === undefined) && findMissing(one, other).length > 0);
+    if (isOther || isTaken) entries = returnMissing(former, entries, isMissing);
     // Of a list that is newer, nobody knows whether an older version can read it.
     if (isLook)
       entries = Object.fromEntries(Object.entries(entries).filter(([name]) => name in former));
@@ -97,8 +101,7 @@ export async function followCode(
 export const returnMissing = (
   former: Entries,
   present: Entries,
-  isMissing = (one?: string, other?: string) =>
-    hasOtherForm(one, other) || findMissing(one, other).length > 0,
+  isMissing: (one?: string, other?: string) => boolean,
 ): Entries => ({
   ...present,
   ...Object.fromEntries(
