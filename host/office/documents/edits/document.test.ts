@@ -717,6 +717,15 @@ test("sections change places also where numbers are typed", async () => {
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(`${second}\n\n${first}`);
 });
 
+test("a list that is added to a section gets signs of its own, also where the heading is quoted", async () => {
+  const file = await fileOf("# Roof", "It leaks.");
+  const section = "# Roof\n\nIt leaks.";
+  const { written } = await change(file, { find: section, replace: `${section}\n\n- Call Tom` });
+  const markup = partsOf(written)["word/document.xml"]!;
+  expect(markup).toContain("<w:numPr>");
+  expect(markup).not.toContain("- Call");
+});
+
 test("lines that change places keep their looks", async () => {
   const date = words("2 May", false, { alignment: "right", spacing: { after: 400 } });
   const file = await generateOfficeDocument({

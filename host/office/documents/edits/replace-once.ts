@@ -115,8 +115,8 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const words = textOf(readWords(find));
   const lines = readQuote(find);
   const text = linesOf(lines);
-  const typedLines = readQuote(find, ["list"]);
-  const hasHeading = typedLines.length > 1 && typedLines.some((line) => line.heading);
+  const typedText = linesOf(readQuote(find, ["list"]));
+  const hasHeading = typedText !== text && lines.some((line) => line.heading);
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
@@ -170,7 +170,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
     ...(isItem ? [inTexts(find, typed, true), inTexts(text, sign, true)] : []),
     inTexts(find, typed),
     inTexts(words, typed),
-    ...(hasHeading ? [inTexts(linesOf(typedLines), { lineMark: "typed", hasHeading })] : []),
+    ...(hasHeading ? [inTexts(typedText, { lineMark: "typed", hasHeading })] : []),
     inTexts(text, sign),
     inRows,
   ];
