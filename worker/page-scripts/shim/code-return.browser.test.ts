@@ -14,7 +14,7 @@ import {
   waitForNoLoss,
   whenKept,
 } from "../test-support/test-entries.ts";
-import { handled, page, panel } from "../test-support/test-page.ts";
+import { handled, page, panel, post, proxyUrl } from "../test-support/test-page.ts";
 
 startEntriesPage();
 
@@ -126,6 +126,41 @@ test("an undo names a list in which only ticks are gone, until a redo returns th
     expect(await readOrders()).toBe(isRedo ? ticked : people);
     await (isRedo ? waitForNoLoss() : waitForLoss("Anna, Ben"));
   }
+});
+
+/** Ends each wait of the page at once that begins from now on. */
+const endWaits = `{
+  const start = setTimeout;
+  setTimeout = (run) => start(run);
+}`;
+
+test("an app that saves by itself leaves what an undo brings back, however long its next page takes", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  await page.evaluate(`${endWaits} {
+    const { orders } = localStorage;
+    setInterval(() => localStorage.setItem("orders", orders));
+  }`);
+  await panel.route(`${proxyUrl}/`, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    await route.continue();
+  });
+  await returnCode({ since, at: Date.now() });
+  await panel.unrouteAll();
+  expect(await readOrders()).toBe(people);
+});
+
+test("an app saves again when the user stays on its page and goes on", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  await page.evaluate(`${endWaits} onbeforeunload = (event) => event.preventDefault()`);
+  const asked = panel.waitForEvent("dialog");
+  await post({ type: "morvint-code-went-back", isRedo: false, since, at: Date.now() });
+  await (await asked).dismiss();
+  await page.evaluate("onbeforeunload = null; new Promise((resolve) => setTimeout(resolve))");
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  expect(await readOrders()).toBe("[]");
 });
 
 test("an undo takes no entries from a list that has kept its form, though another one has not", async () => {

@@ -46,6 +46,8 @@ const read = (key: string) => getItem.call(localStorage, key);
 
 /** The page saves nothing any more: it would replace what it does not know yet. */
 let isLeaving = false;
+/** It saves again once the user goes on with it. Until then, the server may only be slow. */
+let mayStay = false;
 
 function loadAnew(): void {
   isLeaving = true;
@@ -54,7 +56,7 @@ function loadAnew(): void {
   void Promise.race([changeKept(() => {}), patience]).finally(() => {
     loadAndGoOn();
     // The app may ask the user first, who stays.
-    setTimeout(() => (isLeaving = false), beginMs);
+    setTimeout(() => (mayStay = true), beginMs);
   });
 }
 
@@ -82,7 +84,9 @@ export function keepStoredLists(): void {
       type,
       ({ isTrusted, target }) => {
         const isUse = type !== "change" || (target as HTMLInputElement).type === "file";
-        if (isTrusted && isUse) usedAt = performance.now();
+        if (!isTrusted || !isUse) return;
+        usedAt = performance.now();
+        if (mayStay) isLeaving = mayStay = false;
       },
       true,
     );
