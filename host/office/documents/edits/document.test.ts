@@ -713,8 +713,9 @@ test("sections change places also where numbers are typed", async () => {
   const file = await fileOf("# Roof", "It leaks.", "# Exam", "<w:r><w:t>1. Solve it.</w:t></w:r>");
   const [first, second] = ["# Roof\n\nIt leaks.", "# Exam\n\n1. Solve it."];
   const find = `${first}\n\n${second}`;
-  const { text } = await change(file, { find, replace: `${second}\n\n${first}` });
-  expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(`${second}\n\n${first}`);
+  const replace = `${second}\n\n${first}\n\nCall Tom.`;
+  const { text } = await change(file, { find, replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(replace);
 });
 
 test("a list that is added to a section gets signs of its own, also where the heading is quoted", async () => {

@@ -62,7 +62,7 @@ export function replaceOnce<Tree>(
   }
   const advice = find.split("\n").some(isTableLine)
     ? "Change a table apart from the texts around it."
-    : "Quote a text as it stands there, and numbers as a whole.";
+    : "Quote a text as it stands there, numbers as a whole, and paragraphs one by one where the page layout changes.";
   throw new Error(`${JSON.stringify(find)} is not in the file. ${advice}`);
 }
 

@@ -190,7 +190,7 @@ export function readReplacement(
     ...(isMarked ? withAllSaid(line) : line),
     // A list does not go on below a new heading.
     ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
-    ...(lineMark === "sign" && !line.numbering && !line.heading && { losesSign: true }),
+    ...((isList || hasHeading) && !line.numbering && !line.heading && { losesSign: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
     ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
     ...(index === 0 && { quotedDepths }),
