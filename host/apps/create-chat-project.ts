@@ -4,15 +4,16 @@ import { maxAppNameLength, slugifyAppName, truncateCodePoints } from "#bridge/sh
 import { apps, db } from "#host/core/database/index.ts";
 import { getWorkspacesFolder } from "#host/core/folders.ts";
 import { checkedDirectory } from "./checked-directory.ts";
-import { ownFolderOf, uniqueWorkspaceFolderName } from "./names.ts";
+import { placeOfChatProject, uniqueWorkspaceFolderName } from "./names.ts";
 
 /** Makes a project for chats and documents, in the folder that the user chose or in a new one. */
 export function createChatProject(wantedName: string, chosenFolder?: string | null): number {
   const name = truncateCodePoints(wantedName.trim(), maxAppNameLength);
-  const directory = chosenFolder ? checkedDirectory(chosenFolder) : createWorkspace(name);
-  // A chosen one may lie beside those that are made here, as after a move from another computer.
-  const path = (chosenFolder && ownFolderOf({ path: "", directory })) || "";
-  return db.insert(apps).values({ name, type: "chat", path, directory }).returning().get().id;
+  const place = chosenFolder
+    ? placeOfChatProject(null, checkedDirectory(chosenFolder))
+    : placeOfChatProject(createWorkspace(name), null);
+  const project = { name, type: "chat" as const, ...place };
+  return db.insert(apps).values(project).returning().get().id;
 }
 
 function createWorkspace(name: string): string {

@@ -24,13 +24,21 @@ export function resolveAppDirectory(app: AppRecord): string {
     : resolveAppPath(app.path);
 }
 
+const isWorkspace = (folder: string) => dirname(folder) === getWorkspacesFolder();
+
+/** The folder that was made for a chat project, if any. */
+export function ownFolderOf({ path, directory }: AppRecord): string | null {
+  if (path) return path === directory ? null : path;
+  return directory && isWorkspace(directory) ? directory : null;
+}
+
 /**
- * The folder that was made for a chat project, if any. The path of a project remembers it while the user has
- * chosen the present one.
+ * Where a chat project is. While the user has chosen the folder, the path remembers the project's own one. Without
+ * that, it marks a chosen folder that lies beside those that are made here, as after a move from another computer.
  */
-export function ownFolderOf({ path, directory }: Pick<AppRecord, "path" | "directory">) {
-  if (path) return path;
-  return directory && dirname(directory) === getWorkspacesFolder() ? directory : null;
+export function placeOfChatProject(own: string | null, chosen: string | null) {
+  if (!chosen || chosen === own) return { directory: own, path: "" };
+  return { directory: chosen, path: own ?? (isWorkspace(chosen) ? chosen : "") };
 }
 
 /** Those of all apps and chat projects. */
@@ -172,7 +180,13 @@ function noneAvailable(what: string, wanted: string): VelkrinStudioError {
  * renamed is not free: both projects would show the same documents.
  */
 export function uniqueWorkspaceFolderName(baseFolder: string, name: string): string {
-  const used = new Set(db.select().from(apps).all().map(ownFolderOf));
+  const used = new Set(
+    db
+      .select()
+      .from(apps)
+      .all()
+      .flatMap(({ path, directory }) => [path, directory]),
+  );
   for (let attempt = 1; attempt <= maxWorkspaceAttempts; attempt++) {
     const candidate = attempt === 1 ? name : `${name}-${attempt}`;
     const folder = join(baseFolder, candidate);

@@ -9,7 +9,7 @@ import {
   writeChatProjectFile,
 } from "../chat-project-files.ts";
 import { checkedDirectory } from "../checked-directory.ts";
-import { ownFolderOf } from "../names.ts";
+import { ownFolderOf, placeOfChatProject } from "../names.ts";
 import { type FolderPicker, pickFolder } from "../pick-folder.ts";
 import { workInFolder, writeInFolder } from "../work-in-folder.ts";
 
@@ -36,7 +36,7 @@ export function registerChatProjectHandlers(shell: FolderPicker): void {
     assertChatProject(projectId);
     const own = ownFolderOf(loadApp(projectId));
     const chosen = directory === null ? null : checkedDirectory(directory);
-    updateApp(projectId, { directory: chosen ?? own, path: (chosen && own) ?? "" });
+    updateApp(projectId, placeOfChatProject(own, chosen));
   });
 
   registerContractHandler(readFile, async (_event, { projectId, path }) => {

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { appFieldName } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import { apps, chats, db, drafts } from "#host/core/database/index.ts";
@@ -11,9 +12,12 @@ import { withLeftoverNote } from "../folders/leftovers.ts";
 import { recoverProjectFolders } from "../folders/recover.ts";
 import { workInFolder } from "../work-in-folder.ts";
 import type { AppServices } from "../services.ts";
+import { fakeFolderPicker } from "../test-support/test-projects.ts";
+import { registerChatProjectHandlers } from "./chat-project.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
+registerChatProjectHandlers(fakeFolderPicker().shell);
 const deleteApp = (appId: number, keepProjectFiles?: boolean) =>
   host.window.request(appContracts.deleteApp, {
     appId,
@@ -65,6 +69,15 @@ test("deleting a chat project removes the folder that was made for it, and no ot
   await deleteApp(ensureDefaultChatProject().id);
   await deleteApp(chosen.id);
   await deleteApp(await create(brought));
+  for (const [first, ...later] of [
+    [chosen.folder, brought],
+    [brought, chosen.folder, null],
+  ]) {
+    const projectId = await create(first!);
+    for (const directory of later)
+      await host.window.request(chatProjectContracts.setDirectory, { projectId, directory });
+    await deleteApp(projectId);
+  }
   expect(host.state().files).toEqual(files);
   await deleteApp(appId);
   expect(readdirSync(getWorkspacesFolder())).toEqual(["contracts"]);
