@@ -3,7 +3,7 @@ import { Command } from "cmdk";
 import { Search } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "./cn.ts";
-import { dialogBackdrop, dialogPopup, useReturnFocus } from "./dialog.tsx";
+import { dialogBackdrop, dialogPopup, isSecondClick, useReturnFocus } from "./dialog.tsx";
 import { Shortcut } from "./shortcut.tsx";
 
 interface CommandListProps {
@@ -117,7 +117,13 @@ interface CommandDialogProps extends CommandListProps {
 export function CommandDialog({ open, onOpenChange, ...list }: CommandDialogProps) {
   const returnFocus = useReturnFocus(open);
   return (
-    <BaseDialog.Root open={open} onOpenChange={(next) => onOpenChange(next)}>
+    <BaseDialog.Root
+      open={open}
+      onOpenChange={(next, details) => {
+        if (isSecondClick(details)) details.cancel();
+        else onOpenChange(next);
+      }}
+    >
       <BaseDialog.Portal>
         <BaseDialog.Backdrop className={dialogBackdrop} />
         <BaseDialog.Viewport className="fixed inset-0 flex justify-center px-4 pt-[10%] pb-4">

@@ -43,6 +43,10 @@ export interface DialogProps {
   children?: ReactNode;
 }
 
+/** The second click of a double click that has opened a dialog meets the ground behind it. */
+export const isSecondClick = ({ reason, event }: BaseDialog.Root.ChangeEventDetails): boolean =>
+  reason === "outside-press" && event.detail > 1;
+
 /** Until it first opens it costs nothing: a window holds dozens of dialogs, and most never do. */
 export function Dialog({ open, ...props }: DialogProps) {
   const [isInUse, setInUse] = useState(open === undefined || props.trigger !== undefined);
@@ -79,9 +83,8 @@ function UsedDialog({
     <Root
       open={open}
       onOpenChange={(next, details) => {
-        // The second click of a double click that has opened it meets the ground behind it.
         const isStray =
-          details.reason === "outside-press" && (details.event.detail > 1 || holdsTypedText());
+          isSecondClick(details) || (details.reason === "outside-press" && holdsTypedText());
         if (isStray || isInToast(details.event.target)) details.cancel();
         else onOpenChange?.(next);
       }}

@@ -38,7 +38,8 @@ export function MediaLightbox({ filePath, mediaFile, onClose, ...content }: Medi
           onClick={(event) => {
             // React would hand the click on to the card that opened the viewer.
             event.stopPropagation();
-            if (event.target === event.currentTarget) onClose();
+            // The second click of a double click on a picture falls on the ground of the viewer.
+            if (event.target === event.currentTarget && event.detail < 2) onClose();
           }}
         >
           <MediaContent {...content} />
