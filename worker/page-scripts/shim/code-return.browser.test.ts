@@ -163,13 +163,16 @@ test("an app saves again when the user stays on its page and goes on", async () 
   expect(await readOrders()).toBe("[]");
 });
 
-test("an undo takes no entries from a list that has kept its form, though another one has not", async () => {
+test.each([
+  ["has another form", "save(read().map(({ name }) => ({ person: name })))"],
+  ["lacks what the code has taken away", "save(read().slice(1))"],
+])("an undo leaves a list as the user has corrected it, though another %s", async (_, script) => {
   const enter = (customers: string) =>
     page.evaluate(`localStorage.setItem("customers", '${customers}')`);
   await page.click("text=First");
   await enter('[{"name":"Ida"},{"name":"Ole"}]');
   const since = Date.now();
-  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  await enterAndChange(script);
   const corrected = '[{"name":"Ina"},{"name":"Ole"},{"name":"Emil"}]';
   await page.click("text=First");
   await enter(corrected);

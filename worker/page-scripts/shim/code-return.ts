@@ -68,9 +68,11 @@ export async function followCode(
       { entries: left, names: next.names },
     );
     // The user himself may have corrected or deleted what is missing in a list that has kept its form.
-    const isMissing = (one?: string, other?: string) =>
+    const generation = Math.min(between[0]!.generation, next.generation);
+    const isMissing = (one: string, other: string | undefined, name: string) =>
       hasOtherForm(one, other) ||
-      ((isTaken || other === undefined) && findMissing(one, other).length > 0);
+      (((isTaken && kept.taken[name]! > generation) || other === undefined) &&
+        findMissing(one, other).length > 0);
     if (isOther || isTaken) entries = returnMissing(former, entries, isMissing);
     // Of a list that is newer, nobody knows whether an older version can read it.
     if (isLook)
@@ -101,11 +103,11 @@ export async function followCode(
 export const returnMissing = (
   former: Entries,
   present: Entries,
-  isMissing: (one?: string, other?: string) => boolean,
+  isMissing: (one: string, other: string | undefined, name: string) => boolean,
 ): Entries => ({
   ...present,
   ...Object.fromEntries(
-    Object.entries(former).filter(([name, list]) => isMissing(list, present[name])),
+    Object.entries(former).filter(([name, list]) => isMissing(list, present[name], name)),
   ),
 });
 
@@ -126,6 +128,7 @@ export async function judgeCode(
   const taken = stores.filter((one) => findMissing(one.former, now).length > 0);
   if (missing.length + taken.length === 0) return;
   kept.generation = Date.now();
+  for (const name of Object.keys(changed)) kept.taken[name] = kept.generation;
   kept.lacking.push(...taken.map(({ key }) => key[0]));
   // Code may have moved a list into a database.
   const stored = await readStoredLists().catch(() => []);

@@ -56,6 +56,8 @@ export interface Kept {
   periods: Period[];
   /** Of the present code, as the next period begins with them. */
   generation: number;
+  /** By the names of lists: the generation that began as code changed them by itself. */
+  taken: Record<string, number>;
   names: string[];
   /** What changed code has begun with, until it is known what that has taken away. */
   unjudged?: number;
@@ -231,7 +233,14 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
   const cache = await openCache();
   const copies = new Copies(cache);
   const former = (await (await cache.match(address))?.text()) ?? "{}";
-  const kept: Kept = { periods: [], generation: 0, names: [], lacking: [], ...JSON.parse(former) };
+  const kept: Kept = {
+    periods: [],
+    generation: 0,
+    taken: {},
+    names: [],
+    lacking: [],
+    ...JSON.parse(former),
+  };
   // Apps that were opened by a former version of this script have periods without these.
   const defaults: Pick<Period, "generation" | "names"> = { generation: 0, names: [] };
   kept.periods = kept.periods.map((period) => Object.assign({ ...defaults }, period));
@@ -247,7 +256,7 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
     if (period.saved.includes(key)) continue;
     period.saved.push(key);
     if (isLoss) kept.lacking.push(copy!);
-    if (isOfCode) kept.generation = Date.now();
+    if (isOfCode) kept.taken[key] = kept.generation = Date.now();
   }
   await change(kept, copies);
   kept.periods = kept.periods
