@@ -176,9 +176,13 @@ test.each([
   const corrected = '[{"name":"Ina"},{"name":"Ole"},{"name":"Emil"}]';
   await page.click("text=First");
   await enter(corrected);
+  await judgeNow();
+  await panel.evaluate("received.splice(0)");
   await returnCode({ since, at: Date.now() });
   expect(await readOrders()).toBe(people);
   expect(await page.evaluate("localStorage.customers")).toBe(corrected);
+  // He knows what he has corrected.
+  await waitForNoLoss();
 });
 
 test("a list in which an undo has taken back ticks is not named once they stand there again, among others", async () => {

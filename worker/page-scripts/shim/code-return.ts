@@ -86,8 +86,9 @@ export async function followCode(
     if (isUsed && storesLeft !== undefined) kept.lacking.push(storesLeft);
   }
   if (entries && !isLook) {
-    // A redo has just brought back what its undo had taken.
-    if (isOther) kept.lacking = kept.lacking.filter((copy) => copy !== between[0]?.copies[0]);
+    // What the newer code had taken has just come back. The rest the user has taken away himself.
+    if (isOther || isTaken)
+      kept.lacking = kept.lacking.filter((copy) => copy !== between[0]?.copies[0]);
     if (isUsed) kept.lacking.push(next.copies[0]!);
     const saved = between.flatMap((period) => period.saved ?? []);
     next.isReplaced = saved.some((name) => entries[name] !== left[name]);
