@@ -50,10 +50,13 @@ function withoutNumber(
   return [{ ...first, text: first.text.replace(typed, "") }, ...others];
 }
 
-/** A heading or an item that is written without its sign is none any more, unless its own number stands there. */
-export const becomesPlain = (paragraph: Paragraph, changed: ChangedParagraph): boolean =>
-  Boolean(changed.losesSign && (paragraph.heading ?? paragraph.numbering ?? paragraph.bullet)) &&
-  textOf(withoutNumber(changed, paragraph)) === changed.text;
+/** A heading or an item that is written as something else is none any more, unless its own number stands there. */
+export const losesLook = (paragraph: Paragraph, changed: ChangedParagraph): boolean =>
+  paragraph.heading && changed.numbering
+    ? !(paragraph.number && changed.numbering.isOrdered)
+    : Boolean(
+        changed.losesSign && (paragraph.heading ?? paragraph.numbering ?? paragraph.bullet),
+      ) && textOf(withoutNumber(changed, paragraph)) === changed.text;
 
 /** The paragraph itself when the new text says what it already has. */
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {

@@ -14,7 +14,7 @@ import type {
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import {
-  becomesPlain,
+  losesLook,
   createBlock,
   createParagraph,
   runsOf,
@@ -87,7 +87,7 @@ function changeBlocks(
         const near = neighbours[each.from - 1]?.paragraph ?? old.paragraph;
         return [{ paragraph: items.add(each, createParagraph(near, each, models, items)) }, old];
       }
-      if (!isOld || becomesPlain(old.paragraph, each)) {
+      if (!isOld || losesLook(old.paragraph, each)) {
         const created = createParagraph(old.paragraph, each, models, items);
         const { sourceId, hasObjects } = isOld ? old.paragraph : {};
         if (isOld) taken.add(each.from);

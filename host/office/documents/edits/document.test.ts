@@ -718,13 +718,13 @@ test("sections change places also where numbers are typed", async () => {
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(replace);
 });
 
-test("a list that is added to a section gets signs of its own, also where the heading is quoted", async () => {
-  const file = await fileOf("# Roof", "It leaks.");
-  const section = "# Roof\n\nIt leaks.";
-  const { written } = await change(file, { find: section, replace: `${section}\n\n- Call Tom` });
-  const markup = partsOf(written)["word/document.xml"]!;
-  expect(markup).toContain("<w:numPr>");
-  expect(markup).not.toContain("- Call");
+test("a list that is added to sections that change places gets signs of its own", async () => {
+  const file = await fileOf("# Roof", "It leaks.", "# Trip", "By bus.");
+  const [first, second] = ["# Roof\n\nIt leaks.", "# Trip\n\nBy bus."];
+  const replace = `${second}\n\n${first}\n\n- Call Tom`;
+  const { written, text } = await change(file, { find: `${first}\n\n${second}`, replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "").trim()).toBe(replace);
+  expect(partsOf(written)["word/document.xml"]).toContain("<w:numPr>");
 });
 
 test("lines that change places keep their looks", async () => {
