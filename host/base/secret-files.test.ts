@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { isSecretPath, maskPastedKeys, maskPrinted, maskSecrets } from "./secret-files.ts";
+import {
+  hiddenName,
+  isSecretPath,
+  maskPastedKeys,
+  maskPrinted,
+  maskSecrets,
+} from "./secret-files.ts";
+
+const withoutNames = (text: string) => text.replaceAll(hiddenName, "");
 
 test.each([
   ["LEVEL=debug  # noisy", "LEVEL=[redacted]  # noisy"],
@@ -17,7 +25,7 @@ test.each([
     "#A=[redacted]\n# export B = [redacted]\nC=[redacted] # D=[redacted]\n# Get A= from the site.\n#E=",
   ],
 ])("redacts %j", (text, expected) => {
-  expect(maskSecrets(text, ".env")).toBe(expected);
+  expect(withoutNames(maskSecrets(text, ".env"))).toBe(expected);
 });
 
 const key = "-----BEGIN PRIVATE KEY-----\nMIIE\nvQ==\n-----END PRIVATE KEY-----";
@@ -65,7 +73,7 @@ test.each([
   ["readme.md", "PUBLIC KEY=abc", "PUBLIC KEY=abc"],
   ["web/.env.local.example", "PORT=3000", "PORT=3000"],
 ])("a model sees of %s no secret", (path, text, expected) => {
-  expect(maskSecrets(text, path)).toBe(expected);
+  expect(withoutNames(maskSecrets(text, path))).toBe(expected);
 });
 
 test("recognizes files of secrets by the last segment of their path", () => {

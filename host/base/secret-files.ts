@@ -129,7 +129,7 @@ export const maskPastedKeys = (text: string): string =>
 
 /** Says why a model must not write a text: it would replace the values that are hidden from it. */
 export function describeHiddenValues(path: string, text: string): string | undefined {
-  if (!isSecretPath(path) || !text.includes(redacted)) return undefined;
+  if (!isSecretPath(path) || !text.replaceAll(hiddenName, "").includes(redacted)) return undefined;
   return `${path} would hold ${redacted} as a value, so it was not written. That only stands for what is hidden from you. Copy or edit the file that has the value, or write a new one.`;
 }
 
@@ -137,65 +137,35 @@ const redactLines = (text: string) => text.replace(/[^\r\n]+/g, redacted);
 
 /** Keeps the keys. */
 function redactJson(text: string): string {
-  const part = /("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g;
-  return markValues((hide) => {
-    let name = "";
-    return text.replace(part, (value, _text, colon?: string) => {
-      if (!colon) return `"${hide(name, value)}"`;
-      name = value;
-      return value;
-    });
-  });
+  return text.replace(
+    /("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g,
+    (value, _text, colon?: string) => (colon ? value : `"${hide(value)}"`),
+  );
 }
 
 /** Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. */
 function redactAssignments(text: string): string {
-  return markValues((hide) => hideAssigned(text, hide));
-}
-
-/** Returns what a model is shown in the place of a value. */
-type Hide = (name: string, value: string) => string;
-
-/**
- * Where a key has several values, as the addresses of two databases, their marks differ: an edit has to say
- * which it means.
- */
-function markValues(mask: (hide: Hide) => string): string {
-  const values = new Map<string, string>();
-  const repeated = new Set<string>();
-  mask((name, value) => {
-    if ((values.get(name) ?? value) !== value) repeated.add(name);
-    values.set(name, value);
-    return redacted;
-  });
-  return mask((name, value) => redacted + (repeated.has(name) ? nameOf(value) : ""));
-}
-
-function hideAssigned(text: string, hide: Hide): string {
-  const hideAfter = (head: string, value: string) => hide(/[\w.-]+(?=\W*$)/.exec(head)![0], value);
-  const hideInComment = (line: string) =>
-    line.replace(
-      assignmentInComment,
-      (_whole, head: string, value: string) => head + hideAfter(head, value),
-    );
   return text.replace(statement, (whole, head?: string, value?: string, tail?: string) => {
-    if (head === undefined) return /^\s*(#|$)/.test(whole) ? hideInComment(whole) : redacted;
+    if (head === undefined) return /^\s*(#|$)/.test(whole) ? redactComment(whole) : hide(whole);
     const isEmpty = value === undefined || /^(''|""|``)$/.test(value);
-    const lineBreaks = value?.match(/\r\n|\r|\n/g) ?? [];
-    const shown = isEmpty
-      ? value
-      : [hideAfter(head, value), ...lineBreaks.map((end) => end + redacted)].join("");
-    return head + (shown ?? "") + hideInComment(tail ?? "");
+    const shown = isEmpty ? value : value.replace(/[^\r\n]+/g, hide);
+    return head + (shown ?? "") + redactComment(tail ?? "");
   });
 }
+
+const redactComment = (text: string) =>
+  text.replace(assignmentInComment, (_whole, head: string, value: string) => head + hide(value));
 
 const salt = randomBytes(16);
 
-/** Stays the same when the lines change their order, and tells nothing of the value. */
-const nameOf = (value: string) =>
-  `-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}`;
+/**
+ * The mark of each value has a name, by which an edit says which it means. It stays the same when the lines
+ * change their order, and tells nothing of the value. It is within the mark, so that no edit can leave it behind.
+ */
+const hide = (value: string) =>
+  `[redacted-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}]`;
 
-export const hiddenName = /(?<=\[redacted\])-[\da-f]{6}/g;
+export const hiddenName = /(?<=\[redacted)-[\da-f]{6}(?=\])/g;
 
 /**
  * Refuses a name under which a model would be shown the secrets of a file, or of one in a folder such as

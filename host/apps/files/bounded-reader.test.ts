@@ -121,13 +121,15 @@ test("a range is cut at its limit, between characters, however long the file", a
 test("a model reads which variables there are, but not their values, under any name", async () => {
   const dotenv = write(".env.local", "# Keys\nAPI_KEY=secret\nMODE=dev\n");
   symlinkSync(".env.local", join(root, "app", "notes.txt"));
-  const shown = "# Keys\nAPI_KEY=[redacted]\nMODE=[redacted]\n";
+  const shown = expect.stringMatching(
+    /^# Keys\nAPI_KEY=\[redacted-\w{6}\]\nMODE=\[redacted-\w{6}\]\n$/,
+  );
   for (const found of [dotenv, file("notes.txt")]) {
     expect(await readFileLines(found)).toMatchObject({ content: shown });
-    expect(await findTextForPrompt(found.rootPath, found.displayPath)).toBe(shown);
+    expect(await findTextForPrompt(found.rootPath, found.displayPath)).toEqual(shown);
   }
-  expect((await readFileLines({ ...dotenv, startLine: 2, endLineInclusive: 2 })).content).toBe(
-    "API_KEY=[redacted]",
+  expect((await readFileLines({ ...dotenv, startLine: 2, endLineInclusive: 2 })).content).toMatch(
+    /^API_KEY=\[redacted-\w{6}\]$/,
   );
   symlinkSync("../secret", join(root, "app", "AI_RULES.md"));
   expect(await findTextForPrompt(dotenv.rootPath, "AI_RULES.md")).toBeNull();

@@ -27,7 +27,7 @@ export function editShownText(
   const check = (whole: string) => show(whole).replaceAll(hiddenName, "");
   if (content !== null && check(content) === check(result.content))
     return { success: true, content, error: "" };
-  const error = `${path} has values that are hidden from you. Leave each ${redacted} where it is, with the letters that follow it, or write a new value in its place.`;
+  const error = `${path} has values that are hidden from you. Leave each ${redacted} where it is, with the letters in it, or write a new value in its place.`;
   return { success: false, content: shown, error };
 }
 
@@ -35,71 +35,40 @@ export function editShownText(
 const changesNothing = "It changes nothing: the new text is the same as the present one.";
 
 /** From the first hidden value of a line to its last. In JSON, also a number is shown as a text. */
-const hiddenPart = /"?(\[redacted\](?:.*\[redacted\])?(?:-[\da-f]{6})?)"?/;
-
-interface HiddenValue {
-  /** What the model is shown in its place. */
-  mark: string;
-  /** The last word before it, which is its key in an assignment. */
-  key: string | undefined;
-  value: string;
-}
+const hiddenPart = /"?(\[redacted(?:-[\da-f]{6})?\](?:.*\[redacted(?:-[\da-f]{6})?\])?)"?/;
 
 /** Null where an edit does not tell which value belongs where. */
 function withHiddenValues(edited: string, shown: string, text: string): string | null {
   const lines = text.split("\n");
   const shownLines = shown.split("\n");
-  const hidden = lines.map((line, index) => findHidden(line, shownLines[index] ?? ""));
-  const named = new Map(
-    hidden.flat().flatMap(({ mark, value }) => (hasName(mark) ? [[mark, value]] : [])),
-  );
+  const values = readHiddenValues(lines, shownLines);
+  let isClear = true;
+  const fillIn = (line: string) =>
+    line.replace(hiddenPart, (_part, mark: string) => {
+      const [value, ...others] = values.get(mark) ?? [];
+      isClear &&= value !== undefined && others.length === 0;
+      return value ?? "";
+    });
   /** In parts, since a call takes fewer arguments than a data file has lines. */
   const result: string[][] = [];
-  /** The hidden values of the lines that the edit replaces, without those that have names. */
-  let values: HiddenValue[] = [];
   for (const { added, removed, value } of diffArrays(shownLines, edited.split("\n"))) {
-    if (added) {
-      const filled = fillIn(value, values, named);
-      if (!filled) return null;
-      result.push(filled);
-      continue;
-    }
-    const own = lines.splice(0, value.length);
-    const ownHidden = hidden.splice(0, value.length).flat();
-    values = removed ? ownHidden.filter(({ mark }) => !hasName(mark)) : [];
+    const own = added ? value.map(fillIn) : lines.splice(0, value.length);
     if (!removed) result.push(own);
   }
-  return lines.length === 0 ? result.flat().join("\n") : null;
+  return isClear && lines.length === 0 ? result.flat().join("\n") : null;
 }
 
-/** By their names or keys, and those with new keys in their order. */
-function fillIn(
-  lines: string[],
-  values: HiddenValue[],
-  named: Map<string, string>,
-): string[] | null {
-  const rest = [...values];
-  const take = (index: number) => rest.splice(index, 1)[0]?.value;
-  const known = lines.map((line) => {
-    const mark = hiddenPart.exec(line)?.[1] ?? "";
-    if (hasName(mark)) return named.get(mark);
-    const key = keyOfHidden(line);
-    const index = key ? rest.findIndex((one) => one.key === key) : -1;
-    return index < 0 ? undefined : take(index);
-  });
-  const open = lines.filter((line, index) => hiddenPart.test(line) && known[index] === undefined);
-  if (open.length > 0 && (open.length !== rest.length || open.some(hasName))) return null;
-  return lines.map((line, index) => line.replace(hiddenPart, () => known[index] ?? take(0) ?? ""));
-}
-
-const hasName = (shown: string) => shown.search(hiddenName) >= 0;
-
-const keyOfHidden = (shown: string) => /([\w.-]+)"?\s*[=:]\s*"?\[redacted\]/.exec(shown)?.[1];
-
-function findHidden(line: string, shown: string): HiddenValue[] {
-  const part = hiddenPart.exec(shown);
-  if (!part) return [];
-  const after = shown.length - part.index - part[0].length;
-  const value = line.slice(part.index, line.length - after);
-  return [{ mark: part[1]!, key: keyOfHidden(shown), value }];
+/** By their marks. Only the lines of a private key within another text have the same one. */
+function readHiddenValues(lines: string[], shownLines: string[]): Map<string, Set<string>> {
+  const values = new Map<string, Set<string>>();
+  for (const [index, shown] of shownLines.entries()) {
+    const part = hiddenPart.exec(shown);
+    const line = lines[index];
+    if (!part || line === undefined) continue;
+    const mark = part[1]!;
+    const after = shown.length - part.index - part[0].length;
+    const value = line.slice(part.index, line.length - after);
+    values.set(mark, (values.get(mark) ?? new Set()).add(value));
+  }
+  return values;
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { maskSecrets } from "#host/base/secret-files.ts";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
@@ -45,9 +46,10 @@ test("only the edit that fails is written again, for the file as the others leav
 test("an edit of a file with secrets is made on what the model is shown of it", async () => {
   const { app, chat } = await openChat({ ".env": "KEY=hidden\nMODE=old\n" });
   const edit = (search: string, replace: string) => searchReplaceTag(".env", search, replace);
-  model.reply(edit("KEY=h", "KEY=h"), edit("MODE=[redacted]", "MODE=new"));
+  const shown = maskSecrets("KEY=hidden\nMODE=old\n", ".env");
+  model.reply(edit("KEY=h", "KEY=h"), edit(shown, shown.replace(/MODE=.*/, "MODE=new")));
   await chat.send("Edit");
-  expect(sentText()).toContain("present text of .env:\n```\nKEY=[redacted]\nMODE=[redacted]\n");
+  expect(sentText()).toContain(`present text of .env:\n\`\`\`\n${shown}`);
   expect(readFileSync(join(app.folder, ".env"), "utf8")).toBe("KEY=hidden\nMODE=new\n");
 });
 

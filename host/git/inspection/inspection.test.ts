@@ -159,7 +159,7 @@ test("a file is shown by lines, and a dotenv file without its values", async () 
     (await showGitFile({ ...at(file), startLine, endLineInclusive })).content;
   expect(await show("a b.txt", 2, 3)).toBe("2\n3");
   expect(await show("a b.txt", 4)).toBe("4\n5\n");
-  expect(await show(".env.local")).toBe("A=[redacted]\n");
+  expect(await show(".env.local")).toMatch(/^A=\[redacted-\w{6}\]\n$/);
 });
 
 test("a change in the second of the last commit is seen, also one that keeps the size", async () => {

@@ -92,11 +92,15 @@ test("neither our model nor the result is shown the secrets of files", async () 
     emit("session.tool.success", { id: "1", content: [{ text: found }], executed: true });
     emit("session.execution.succeeded", {});
   });
-  const shown = ".env\n  1: KEY=[redacted]\n  3: LONG=[redacted]\na.ts\n  7: const KEY=live";
+  const shown =
+    /^.*\.env\s+1: KEY=\[redacted-\w{6}\]\s+3: LONG=\[redacted-\w{6}\]\s+a\.ts\s+7: const KEY=live$/m;
   expect(await result).toMatchObject({
-    outputs: { result: expect.stringContaining(shown.replaceAll(/\s+/g, " ")) },
+    outputs: { result: expect.stringMatching(shown) },
   });
-  expect(model.requests[0]?.messages.at(-1)).toMatchObject({ role: "tool", content: shown });
+  expect(model.requests[0]?.messages.at(-1)).toMatchObject({
+    role: "tool",
+    content: expect.stringMatching(shown),
+  });
 });
 
 test("nobody else writes files while a session carries out an edit", async () => {

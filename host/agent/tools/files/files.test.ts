@@ -590,19 +590,26 @@ describe("search_replace", () => {
     const { call, read } = open({
       ".env": "# Shop\nA='one\ntwo'\nB=three # free\nC=four\nD=five\n",
     });
-    const edit = (search: string, replace: string) =>
-      call("search_replace", { file_path: ".env", search, replace });
-    await edit("B=[redacted] # free\nC=[redacted]", "B2=[redacted] # free\nNEW=1\nC=[redacted]");
-    await edit("D=[redacted]", "D=[redacted]\nE=6");
-    await edit("C=[redacted]", "C=5");
+    /** `{B}` is what the model is shown as the value of B. */
+    const edit = async (search: string, replace: string) => {
+      const shown = await call("read_file", { file_path: ".env" });
+      const mark = (text: string) =>
+        text.replaceAll(/\{(\w+)\}/g, (_all, key) => new RegExp(`${key}=(\\S+)`).exec(shown)![1]!);
+      return call("search_replace", {
+        file_path: ".env",
+        search: mark(search),
+        replace: mark(replace),
+      });
+    };
+    await edit("B={B} # free\nC={C}", "B2={B} # free\nNEW=1\nC={C}");
+    await edit("D={D}", "D={D}\nE=6");
+    await edit("C={C}", "C=5");
     const text = "# Shop\nA='one\ntwo'\nB2=three # free\nNEW=1\nC=5\nD=five\nE=6\n";
     expect(read(".env")).toBe(text);
     expect(await edit("# Shop", "F=[redacted]")).toContain("Leave each [redacted] where it is");
+    expect(await edit("D=[redacted]", "D=6")).toContain("was not found");
     expect(read(".env")).toBe(text);
-    await edit(
-      "B2=[redacted] # free\nNEW=[redacted]\nC=[redacted]",
-      "export C=[redacted]\nexport B2=[redacted] # paid",
-    );
+    await edit("B2={B2} # free\nNEW={NEW}\nC={C}", "export C={C}\nexport B2={B2} # paid");
     expect(read(".env")).toBe(
       "# Shop\nA='one\ntwo'\nexport C=5\nexport B2=three # paid\nD=five\nE=6\n",
     );
@@ -615,11 +622,12 @@ describe("search_replace", () => {
     ["LIVE_DB={1}\nDB={2}", "LIVE_DB=one\nDB=two"],
     ["DB={2}", "DB=two"],
     ["# trial\nDB=[redacted]", "DB=one\n# DB=two"],
-    ["DB=[redacted]-0123ab", "DB=one\n# DB=two"],
+    ["DB=[redacted-0123ab]", "DB=one\n# DB=two"],
+    ["# DB={2}\nMAIL=a\nDB={1}", "# DB=two\nMAIL=a\nDB=one"],
   ])("keeps apart the hidden values of one key: %j", async (replace, expected) => {
     const { call, read } = open({ ".env": "DB=one\n# DB=two\nA=3\n" });
     const shown = await call("read_file", { file_path: ".env" });
-    const marks = shown.match(/\[redacted\]-\w+/g) ?? [];
+    const marks = shown.match(/\[redacted-\w+\]/g) ?? [];
     await call("search_replace", {
       file_path: ".env",
       search: `DB=${marks[0]}\n# DB=${marks[1]}`,
@@ -628,9 +636,27 @@ describe("search_replace", () => {
     expect(read(".env")).toBe(`${expected}\nA=3\n`);
   });
 
+  test("sorts the lines of a file, and each hidden value goes along with its key", async () => {
+    const { call, read } = open({
+      ".env": 'STRIPE="one\ntwo"\nPORT=3\n# Mail\nAPI="four\nfive"\n',
+    });
+    const shown = (await call("read_file", { file_path: ".env" })).replaceAll(
+      /^.*?(?=STRIPE)/gs,
+      "",
+    );
+    const [stripe, two, port, mail, api, five] = shown.trim().split("\n");
+    await call("search_replace", {
+      file_path: ".env",
+      search: [stripe, two, port, mail, api, five].join("\n"),
+      replace: [api, five, port, mail, stripe, two].join("\n"),
+    });
+    expect(read(".env")).toBe('API="four\nfive"\nPORT=3\n# Mail\nSTRIPE="one\ntwo"\n');
+  });
+
   test("keeps the hidden numbers of a JSON file", async () => {
     const { call, read } = open({ "sftp.json": '{\n  "port": 2222\n}\n' });
-    const line = '  "port": "[redacted]"';
+    const shown = await call("read_file", { file_path: "sftp.json" });
+    const line = /^.*"port": .*$/m.exec(shown)![0];
     const replace = `${line},\n  "user": "ann"`;
     await call("search_replace", { file_path: "sftp.json", search: line, replace });
     expect(read("sftp.json")).toBe('{\n  "port": 2222,\n  "user": "ann"\n}\n');
@@ -716,7 +742,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["grep", { query: "top_secret" }, /^No matches/],
     ["grep", { query: "top", path: "src/gone" }, /^Error searching: src\/gone does not exist/],
     ["grep", { query: "KEY=T", path: ".env.local" }, /^No matches/],
-    ["grep", { query: "key", path: "settings.txt" }, /^.env.local:1: KEY=\[redacted\]$/],
+    ["grep", { query: "key", path: "settings.txt" }, /^.env.local:1: KEY=\[redacted-\w{6}\]$/],
     ["code_search", { query: "top_secret" }, /^No symbols matched/],
     [
       "write_file",
@@ -752,7 +778,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["copy_file", { from: ".env.local", to: "b.txt" }, /would show the secrets/],
     ["rename_file", { from: ".env.local", to: "b.txt" }, /would show the secrets/],
     ["rename_file", { from: ".docker", to: "b" }, /would show the secrets/],
-    ["read_guide", { path: ".env.local" }, /KEY=\[redacted\]/],
+    ["read_guide", { path: ".env.local" }, /KEY=\[redacted-\w{6}\]/],
     ["copy_file", { from: "pipe", to: "b.txt" }, /not a file: pipe/],
     ["git_restore_file", { revision: "HEAD", file_path: "out/secret.ts" }, /outside the app/],
     ["git_log", { revision: "--output=/tmp/x" }, /Invalid Git revision/],
