@@ -207,6 +207,8 @@ test("fields that an update makes anew hold what the user has typed", async () =
 });
 
 test("a module that did not compile for a moment leaves the page its state", async () => {
+  const load = `export const load = () => localStorage.getItem("orders");`;
+  await change("title.js", `${titleModule("Sound")}\n${load}`);
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").first().fill("Ada");
@@ -219,7 +221,7 @@ test("a module that did not compile for a moment leaves the page its state", asy
   await change("title.js", `import "./missing.js";`);
   await hears("build-error-report");
   vite.ws.send = send;
-  await setTitle("Repaired");
+  await change("title.js", `${titleModule("Repaired")}\n${load}`);
   await page().getByText("Repaired").waitFor();
   // Whatever the error has made the page do comes before this.
   await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 1_000)));

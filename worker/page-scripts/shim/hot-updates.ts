@@ -116,7 +116,7 @@ const checkedUpdates = new Set<string>();
  * noticed twice, and then both texts are the same.
  */
 async function checkUpdates(): Promise<void> {
-  const updates = loadedModules().filter(
+  const updates = compiledModules().filter(
     (url) => /(?<!\.css)\?t=\d+$/.test(url) && !checkedUpdates.has(url),
   );
   await Promise.all(
@@ -159,7 +159,7 @@ const usesOfStorage = (code: string) =>
  * Until then the page would show and save the former ones, and what he adds would go with them.
  */
 async function changesEntries(url: string, text: string): Promise<boolean> {
-  const loads = loadedModules().filter((one) => withoutTime(one) === withoutTime(url));
+  const loads = compiledModules().filter((one) => withoutTime(one) === withoutTime(url));
   const former = loads[loads.lastIndexOf(url) - 1];
   const [known, uses] = [
     usesOfStorage(former ? await readModule(former) : ""),
@@ -209,6 +209,8 @@ export const moduleLoads = () =>
   );
 
 const loadedModules = () => moduleLoads().map(({ name }) => name);
+const compiledModules = () =>
+  moduleLoads().flatMap(({ name, responseStatus }) => (responseStatus === 500 ? [] : name));
 
 /** The browser's cache has a module as the page does. */
 const fetchModule = (url: string, cache: RequestCache = "force-cache") =>
