@@ -271,7 +271,7 @@ test("a text that is long, or that no commit holds, is not replaced unseen", asy
     expect.stringMatching(/not seen.*mine/),
     expect.stringContaining("search_replace"),
     expect.stringContaining("Wrote"),
-    expect.stringContaining("[redacted]"),
+    expect.stringContaining("KEY=[redacted-"),
     expect.stringContaining("search_replace"),
   ]);
 });

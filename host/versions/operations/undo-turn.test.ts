@@ -29,6 +29,7 @@ import { recordCall } from "#host/agent/sub-agents/task-records.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { canReplace, isOfOtherUser } from "#host/base/safe-paths.ts";
+import { maskSecrets } from "#host/base/secret-files.ts";
 import { createCard, listCards, updateCard } from "#host/automation/planner/cards.ts";
 import { listNewestTasks, updateTask } from "#host/automation/tasks/records.ts";
 import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
@@ -907,6 +908,7 @@ test("what the user changes during a turn stays, and ignored files come back", a
     "old/a.txt": "a",
   });
   app.write({ ".env.local": "KEY=mine", "data/orders.db": "orders" });
+  const shown = maskSecrets("KEY=mine", ".env.local");
   const answer = model.stream("Working");
   const intent = await chat.submit("Clean up", { requestedChatMode: "local-agent" });
   await chat.shows("Working");
@@ -917,7 +919,7 @@ test("what the user changes during a turn stays, and ignored files come back", a
   });
   await host.window.request(fileManagerContracts.deletePaths, { appId: app.id, paths: ["old"] });
   model.reply(
-    { tools: { search_replace: { file_path: "/.env.local", search: "[redacted]", replace: "" } } },
+    { tools: { search_replace: { file_path: "/.env.local", search: shown, replace: "KEY=" } } },
     { tools: { delete_file: { file_path: join(app.folder, "data") } } },
     "Done.",
   );
