@@ -32,6 +32,18 @@ import { SpreadsheetSession } from "./session.ts";
 
 const formula = "Costs[[#This Row],[Price]]*2";
 
+/** An empty one: what was copied, the editor knows by itself. */
+function stubClipboard(): void {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+}
+
+function typeRows(session: SpreadsheetSession, rows: readonly string[][]): void {
+  for (const [row, texts] of rows.entries())
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+}
+
 /** Two prices in a table, each with its double. */
 function openCosts(filePath = "costs.xlsx") {
   const titles = [
@@ -81,9 +93,7 @@ test("a table that has got a column without a name gets further rows and columns
 });
 
 test("a new entry of a plain list is counted, and what the user has left out stays so", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -93,8 +103,7 @@ test("a new entry of a plain list is counted, and what the user has left out sta
     ["1", "50", "=A4*B4", "=C4*2", "=E3+C4"],
     ["Total", "", "=SUM(C2:C4)"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.setText({ row: 1, col: 3 }, "");
   session.setText({ row: 1, col: 0 }, "4");
   expect(session.values[1]?.slice(0, 5)).toEqual([4, 10, 40, null, 40]);
@@ -249,9 +258,7 @@ test.each([
   ["copied", copy, [1, 5, 7, 11]],
   ["moved", cut, [1, 5, 7]],
 ] as const)("the balances of a table go on when an entry is %s", async (_, take, expected) => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCashTable([1, 2, 4]);
   session.select({ row: 3, col: 0 }, { row: 3, col: 1 });
   take(session);
@@ -266,8 +273,7 @@ test("a balance that adds up all rows goes on with a new one, and when they are 
   addSheet(session);
   const balances = ["=SUM(A$2:A2)", "=SUM(A$2:A3)", "=SUM(A$2:A4)"];
   const rows = [["In", "Balance"], ...balances.map((text, at) => [`${2 ** at}`, text])];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.setText({ row: 4, col: 0 }, "8");
   sortByColumn(session, 0, -1);
   expect(session.values.slice(1, 5).map((cells) => cells[1])).toEqual([8, 12, 14, 15]);
@@ -298,8 +304,7 @@ test("a total takes in what is written into the free rows above it", () => {
   const session = openCosts();
   addSheet(session);
   const rows = [["Text", "In", "Out"], ["Sale", "5"], ["Rent", "", "2"], [], [], ["Sum"]];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   for (const [col, letter] of ["B", "C"].entries())
     session.setText({ row: 5, col: col + 1 }, `=SUM(${letter}2:${letter}3)`);
   session.setText({ row: 3, col: 1 }, "10");
@@ -351,9 +356,7 @@ test("a figure below the average of a list is no entry of it", () => {
 describe("the cash books of two months", () => {
   /** Each with an opening balance, three receipts and a total. */
   function openMonths() {
-    const clipboard = { writeText: async () => {}, readText: async () => "" };
-    vi.stubGlobal("navigator", { clipboard });
-    onTestFinished(() => void vi.unstubAllGlobals());
+    stubClipboard();
     const month = (opening: string, amounts: string[]) => [
       ["Text", "Amount", "Balance"],
       ["Opening", "", opening],
@@ -872,8 +875,7 @@ test("an entry without an amount keeps none below it out of the total and the ba
     ["d"],
     ["Sum", "=SUM(B2:B4)", "=C4"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.setText({ row: 5, col: 1 }, "8");
   expect(session.values[6]?.slice(1, 3)).toEqual([15, 15]);
   session.select({ row: 1, col: 1 });
@@ -882,9 +884,7 @@ test("an entry without an amount keeps none below it out of the total and the ba
 });
 
 test("a total takes in an entry that is moved there, and goes on to subtract a deposit", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   for (const [row, text] of ["Cost", "5", "", "", "=SUM(A2:A2)-A7", "7", "1"].entries())
@@ -905,9 +905,7 @@ test.each([
   ["copied", copy],
   ["moved", cut],
 ])("a whole cash book that is %s begins anew below another one", async (_, take) => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const list = [["In", "Balance"], ["1", "=A2"], ["2", "=B2+A3"], ["3", "=B3+A4"], []];
@@ -929,9 +927,7 @@ test.each([
   ["copied", copy, [4, 16, 33, 68, 140, 288]],
   ["moved", cut, [4, 16, 33, 68]],
 ])("entries that are %s above the first one count in all balances", async (_, take, sums) => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -941,8 +937,7 @@ test.each([
     ["4", "=B3+A4+C4", "=B3"],
     ["8", "=B4+A5+C5", "=B4"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.select({ row: 3, col: 0 }, { row: 4, col: 2 });
   take(session);
   for (const _row of [1, 2]) insertRow(session, 1, 1);
@@ -953,9 +948,7 @@ test.each([
 });
 
 test("the first receipt keeps its formula when a payment is copied above it", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -964,8 +957,7 @@ test("the first receipt keeps its formula when a payment is copied above it", as
     ["", "1", "=C2-B3"],
     ["", "2", "=C3-B4"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.select({ row: 3, col: 0 }, { row: 3, col: 2 });
   copy(session);
   insertRow(session, 1, 1);
@@ -975,9 +967,7 @@ test("the first receipt keeps its formula when a payment is copied above it", as
 });
 
 test("the closing balance counts new and moved receipts where each balance adds up all rows", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -986,8 +976,7 @@ test("the closing balance counts new and moved receipts where each balance adds 
     ["4", "=SUM(A$1:A3)"],
     ["", "=B3"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   insertRow(session, 3, 2);
   session.setText({ row: 3, col: 0 }, "8");
   session.select({ row: 3, col: 0 }, { row: 3, col: 1 });
@@ -1000,9 +989,7 @@ test("the closing balance counts new and moved receipts where each balance adds 
 });
 
 test("entries that are moved out of their list keep their balances", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -1010,8 +997,7 @@ test("entries that are moved out of their list keep their balances", async () =>
     ["1", "=B1+A2"],
     ["2", "=B2+A3"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.select({ row: 1, col: 0 }, { row: 2, col: 1 });
   cut(session);
   session.select({ row: 1, col: 5 });
@@ -1020,9 +1006,7 @@ test("entries that are moved out of their list keep their balances", async () =>
 });
 
 test("a price that is moved within a list keeps its own formula", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   for (const [row, text] of ["100", "=A1*2", "=A1*3", "=SUM(A2:A3)"].entries())
@@ -1039,8 +1023,7 @@ test("of two lists side by side, each total takes in its own entries, also below
   const session = openCosts();
   addSheet(session);
   const rows = [["In", "", "Out"], ["1", "", "10"], [], [], ["=SUM(A2:A2)", "", "=SUM(C2:C2)"]];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.setText({ row: 2, col: 2 }, "free");
   session.setText({ row: 3, col: 2 }, "20");
   session.setText({ row: 2, col: 0 }, "2");
@@ -1172,21 +1155,17 @@ test("a day is typed above a balance that is repeated at the top of a sheet", ()
     ["", "100"],
     ["5", "=B5+A6"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.setText({ row: 1, col: 0 }, "2026");
   expect(session.values.slice(0, 3).map((cells) => cells[1])).toEqual([null, null, 105]);
 });
 
 test("balances that are copied below others begin with their own opening balance, also a later one", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [["", "100"], ["1", "=B1+A2"], ["2", "=B2+A3"], [], ["Opening"], ["10"], ["20"]];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   session.select({ row: 1, col: 1 }, { row: 2, col: 1 });
   copy(session);
   session.select({ row: 5, col: 1 });
@@ -1204,9 +1183,7 @@ test("a formula with a table's own row, typed into an inserted row, takes the va
 });
 
 test("what is typed on from the last row or column replaces no entry", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   const type = (text: string) => {
     session.edit(text);
@@ -1632,9 +1609,7 @@ test("cells of another file are pasted with their whole values, and with the for
 });
 
 test("a table that is pasted into another file goes on to read the rate beside it", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const [costs, invoice] = [openCosts(), openCosts("invoice.xlsx")];
   costs.setText({ row: 5, col: 0 }, "0.25");
   costs.setText({ row: 5, col: 1 }, "=8*$A$6");
@@ -1681,9 +1656,7 @@ test("replaces a Turkish word in any case, and none that only looks like it", ()
 });
 
 test("what is pasted begins at the upper left of the selection, and fills it where it fits", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   session.select({ row: 1, col: 0 }, { row: 2, col: 0 });
   copy(session);
@@ -1713,9 +1686,7 @@ test("what is pasted begins at the upper left of the selection, and fills it whe
 });
 
 test("a cut cell goes on to read the same cells in its new place, and others to read it", async () => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   const move = async (from: CellPosition, to: CellPosition) => {
     session.select(from, { ...from, row: from.row + 1 });
@@ -1759,9 +1730,7 @@ test.each([
   ["one line down", ["A3", "B4", "A4"], [100, 100, 140, 133]],
   ["out of the list", ["A3", "A3", "F9"], [100, 140, 133, 133]],
 ])("prepared balances count an amount once that is moved %s", async (_, addresses, balances) => {
-  const clipboard = { writeText: async () => {}, readText: async () => "" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  stubClipboard();
   const session = openCosts();
   addSheet(session);
   const rows = [
@@ -1771,8 +1740,7 @@ test.each([
     ["", "7", "=C3+A4-B4"],
     ["", "", "=C4+A5-B5"],
   ];
-  for (const [row, texts] of rows.entries())
-    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  typeRows(session, rows);
   const [from, to, target] = addresses.map((address) => parseCellAddress(address)!);
   session.select(from!, to);
   cut(session);
@@ -1817,9 +1785,7 @@ test("what is typed has the accents of the file, so that its totals count it", (
 describe("after other changes, cut cells", () => {
   /** Two prices with a tax, and their total, which another sheet reads. */
   function openOrder() {
-    const clipboard = { writeText: async () => {}, readText: async () => "" };
-    vi.stubGlobal("navigator", { clipboard });
-    onTestFinished(() => void vi.unstubAllGlobals());
+    stubClipboard();
     const session = new SpreadsheetSession({
       initialSheets: [createSheet("Order"), createSheet("Report")],
       allowFormatting: true,
@@ -1831,8 +1797,7 @@ describe("after other changes, cut cells", () => {
       ["30", "=A2*$D$1"],
       ["Total", "=SUM(B1:B2)"],
     ];
-    for (const [row, texts] of rows.entries())
-      for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+    typeRows(session, rows);
     session.set({ activeIndex: 1 });
     session.setText({ row: 0, col: 0 }, "=Order!$B$3");
     session.set({ activeIndex: 0 });
