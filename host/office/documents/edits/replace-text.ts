@@ -58,8 +58,7 @@ export function replaceInParagraphs(
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
-    ({ index }) =>
-      !isLine || /(?:^|[\n\u2029])[^\S\n\u2029]*$/.test(withoutObjects(joined.slice(0, index))),
+    ({ index }) => !isLine || lineBefore(joined, index).trim() === "",
   );
   if (matches.length === 0) return undefined;
 
@@ -91,7 +90,7 @@ export function replaceInParagraphs(
     const end = match.index + match[0].length;
     const [above, below] = [joined[match.index - 1], joined[end]];
     const written = write({
-      isInLine: !isBreak(withoutObjects(joined.slice(0, match.index)).at(-1)),
+      isInLine: lineBefore(joined, match.index) !== "",
       hasLineAbove: above === "\n",
       hasLineBelow: below === "\n",
     });
@@ -133,6 +132,13 @@ export function replaceInParagraphs(
 
 /** A heading or an item may begin with a picture, or hold its anchor. */
 const withoutObjects = (text: string) => text.replaceAll(objectSigns, "");
+
+/** What stands before a place in its line. */
+function lineBefore(text: string, at: number): string {
+  let start = at;
+  while (start > 0 && !isBreak(text[start - 1])) start--;
+  return withoutObjects(text.slice(start, at));
+}
 
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
