@@ -170,14 +170,17 @@ export const textToEdit = (cell: SheetCell): string =>
 
 /**
  * Where amounts stand, a date brings its own format: it would be a number in theirs. So does an amount in
- * another currency, and plain amounts are mostly in the user's. A discount of 10% is no £0.10.
+ * another currency, and plain amounts are mostly in the user's. A discount of 10% is no £0.10,
+ * and a fee of £25 no 2500%.
  */
 export function fitsFormat({ format }: TypedText, code: string): boolean {
   const shown = currenciesOf(code);
+  const typed = currenciesOf(format);
   return (
     !(isNumberFormat(code) && isDateOrTime(format)) &&
     !(shown.length > 0 && formatKind(format) === "percent") &&
-    !areOthers(currenciesOf(format), shown.length > 0 ? shown : [userForms.currencyCode])
+    !(typed.length > 0 && formatKind(code) === "percent") &&
+    !areOthers(typed, shown.length > 0 ? shown : [userForms.currencyCode])
   );
 }
 

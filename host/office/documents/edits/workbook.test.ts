@@ -121,6 +121,7 @@ test.each([
   ["17.75%", "0.00%"],
   [0.175, "0.0%"],
   [1 / 3, "0%"],
+  ["$25.00", "$#,##0.00"],
 ])("a tax of 18%% that becomes %j has the format %s", (rate, numberFormat) => {
   const cell = { text: "18%", style: { numberFormat: "0%" } };
   const sheet = { id: "1", name: "Taxes", grid: [[cell]] };
