@@ -171,6 +171,9 @@ async function deleteFiles(appId: number, folder: string): Promise<void> {
       `App ${appId} was deleted, but its files require manual cleanup. Please delete app files from ${folder} manually.`,
       error,
     );
-    queueErrorToast({ message: `The app was deleted, but files of it are still in ${folder}` });
+    // With the reason: the user would remove a folder himself that another project needs.
+    queueErrorToast({
+      message: `The app was deleted, but files of it are still in ${folder}. ${errorMessage(error)}`,
+    });
   }
 }

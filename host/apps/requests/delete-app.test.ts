@@ -4,8 +4,10 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { appFieldName } from "#bridge/contracts/chat.ts";
+import { miscEvents } from "#bridge/contracts/misc.ts";
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import { apps, chats, db, drafts } from "#host/core/database/index.ts";
+import { markErrorToastReady } from "#host/core/settings/error-toasts.ts";
 import { getAppsFolder, getWorkspacesFolder } from "#host/core/folders.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { withLeftoverNote } from "../folders/leftovers.ts";
@@ -88,7 +90,11 @@ test("files stay when the user wants to keep them, or when another project needs
   const shop = host.add("shop", { "a.txt": "" });
   const blog = host.add("shop/packages/blog", { "b.txt": "" });
   const broken = db.insert(apps).values({ name: "broken", path: "" }).returning().get();
+  markErrorToastReady(host.window);
   await deleteApp(shop.id);
+  expect(host.window.received(miscEvents.errorToast.channel)).toEqual([
+    { message: expect.stringContaining(`${blog.folder}, which is still needed`) },
+  ]);
   await deleteApp(broken.id);
   await deleteApp(blog.id, true);
   expect(storedApps()).toEqual([]);
