@@ -1,8 +1,8 @@
 // A running balance adds something of its row to another one of its column, as =D8+B9-C9 does. These stay a chain when an
 // entry is added, moved or removed. All other formulas are what they are in other spreadsheet programs.
-import { type CellPosition, isInRange } from "./addresses.ts";
+import { cellAddress, type CellPosition, isInRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { changeReferences, hasFigure, isFormula } from "./cell-values.ts";
+import { changeReferences, constantOf, hasFigure, isFormula } from "./cell-values.ts";
 import type { Span } from "./moves.ts";
 import { findInputs, type Reference, rewriteReferences, shiftReference } from "./references.ts";
 import {
@@ -152,8 +152,8 @@ export function copyToRow(
 }
 
 /**
- * An entry that is put before the first one of its list, whose balance has none before it, as =B2, takes the formulas of
- * that one. This goes on from the new ones then, which are only in `placed`.
+ * An entry that is put before the first one of its list, whose balance has none before it, as =B2, begins with nothing. The
+ * former first one adds the balance that is now before it, which is only in `placed`, and what else reads that does so, too.
  */
 export function beginChain(
   grid: Grid,
@@ -167,25 +167,31 @@ export function beginChain(
   const { col } = balance;
   const step = Math.sign(at.row - balance.row);
   const next = (from: number) => nextFilled(target, from, [col], step) ?? -1;
+  const before = (from: number) => balanceBefore(target, { row: from, col }) ?? -1;
   const first = next(row);
-  const second = next(first);
-  const before = (from: number) => balanceBefore(target, { row: from, col });
-  if (before(first) !== undefined || before(second) !== first) return [];
-  // An opening balance is no entry, and a receipt has no use for the formula of a payment.
-  const read = (cells: Grid, from: number) =>
-    [...new Set(columnsRead(formulaIn(cellAt(cells, { row: from, col })), from))].join();
-  const added = read(target, first);
-  if (!added || added !== read(target, second) || added !== read(grid, at.row)) return [];
-  const nearest = nextFilled(placed, first, [col], -step) ?? row;
-  const last = (nearest - row) * step > 0 ? nearest : row;
-  const [begun, following] = [first, second].map((from) =>
-    cellAt(target, { row: from, col: at.col }),
-  ) as [SheetCell, SheetCell];
-  const beginning = isFormula(begun) ? goOnFrom(begun, first, row) : begun;
-  const goingOn = goOnFrom(following, first, last, first - second);
+  const last = first - step;
+  // Further down may be the total of a list without entries.
+  if (last !== row && !isFilled(placed, { row: last, col })) return [];
+  const former = cellAt(target, { row: first, col });
+  const isFirst = former === cellAt(grid, balance) || before(next(first)) === first;
+  if (!isFirst || hasFigure(cellAt(target, { row: before(first), col }))) return [];
+  const cell = changeReferences(cellAt(grid, at), (formula) =>
+    rewriteReferences(formula, (reference) =>
+      rowOf(reference) === balance.row ? undefined : shiftReference(reference, row - at.row, 0),
+    )
+      .replaceAll("#REF!", "0")
+      .replace(/^=0\+/, "="),
+  );
+  const added = isFormula(former) ? formulaIn(former).slice(1) : String(constantOf(former));
+  const isEntry = columnsRead(formulaIn(former), first).length > 0;
+  const following =
+    at.col === col
+      ? { text: `=${cellAddress({ row: last, col })}+${added}` }
+      : isEntry && copyToRow(grid, at, first, placeCells(placed, [{ row, col, cell }]));
+  const { style } = cellAt(target, { row: first, col: at.col });
   return [
-    { row, col: at.col, cell: { ...beginning, style: cellAt(grid, at).style } },
-    { row: first, col: at.col, cell: { ...goingOn, style: begun.style } },
+    { row, col: at.col, cell },
+    ...(following ? [{ row: first, col: at.col, cell: { ...following, style } }] : []),
   ];
 }
 

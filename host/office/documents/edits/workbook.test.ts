@@ -546,6 +546,15 @@ test.each([
     [10, null],
     [10, 15, 20, 25],
   ],
+  [
+    [10, "=A2"],
+    [10, 15, 20, 25],
+  ],
+  // An opening balance.
+  [
+    [null, 10],
+    [10, 15, 20, 25],
+  ],
   // These are no entries.
   [["January"], ["January", 5, 10, 15]],
   [

@@ -474,17 +474,12 @@ function insertRow(
     .filter(({ col }) => !(col in cells));
   const withNew = placeCells(grid, placed);
   const isEntry = figures.length > 0 && !isTotalRow(withNew, row);
-  const begun = (isFirst && isEntry ? (grid[row] ?? []) : []).flatMap((_, col) =>
-    (cells[col] ?? null) === null
-      ? beginChain(
-          grid,
-          { row: nextFilled(grid, row + 1, [col], 1) ?? -1, col },
-          row,
-          grid,
-          withNew,
-        )
-      : [],
-  );
+  const begun = (isFirst && isEntry ? (grid[row] ?? []) : []).flatMap((_, col) => {
+    const second = { row: nextFilled(grid, row + 1, [col], 1) ?? -1, col };
+    const isGiven = (cells[col] ?? null) !== null;
+    const joined = cells[col] === "" ? [] : beginChain(grid, second, row, grid, withNew);
+    return joined.filter((one) => !isGiven || one.row !== row);
+  });
   const filled = place(moved, index, [...formulas, ...placed, ...begun]);
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
   return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };

@@ -947,23 +947,27 @@ test.each([
   expect(balances.filter((value) => value !== null)).toEqual(sums);
 });
 
-test("the first receipt keeps its formula when a payment is copied above it", async () => {
+test.each([
+  ["=A2", "=C2-B3", "=C3-B4"],
+  ["=A2", "=C2+A3-B3", "=C3+A4-B4"],
+  ["5", "=C2+A3-B3", "=C3+A4-B4"],
+])("a payment above the first receipt counts in the balances %s, %s", async (...balances) => {
   stubClipboard();
   const session = openCosts();
   addSheet(session);
-  const rows = [
-    ["In", "Out", "Balance"],
-    ["5", "", "=A2"],
-    ["", "1", "=C2-B3"],
-    ["", "2", "=C3-B4"],
+  const amounts = [
+    ["5", ""],
+    ["", "1"],
+    ["", "2"],
   ];
-  typeRows(session, rows);
+  const rows = amounts.map((cells, row) => [...cells, balances[row]!]);
+  typeRows(session, [["In", "Out", "Balance"], ...rows]);
   session.select({ row: 3, col: 0 }, { row: 3, col: 2 });
   copy(session);
   insertRow(session, 1, 1);
   session.select({ row: 1, col: 0 });
   await paste(session);
-  expect(session.values.slice(2, 5).map((cells) => cells[2])).toEqual([5, 4, 2]);
+  expect(session.values.slice(1, 5).map((cells) => cells[2])).toEqual([-2, 3, 2, 0]);
 });
 
 test("the closing balance counts new and moved receipts where each balance adds up all rows", async () => {
