@@ -742,6 +742,26 @@ test("lines that change places keep their looks", async () => {
   expect(now).toEqual(old!.toReversed());
 });
 
+test("clauses that change places and numbers keep their looks", async () => {
+  const title = (text: string) => words(text, true, { alignment: "center" });
+  const children = [
+    title("§ 1 Rent"),
+    words("Net."),
+    title("§ 2 Term"),
+    words("A year."),
+    words("Or two."),
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { written } = await change(file, {
+    find: "**§ 1 Rent**\n\nNet.\n\n**§ 2 Term**\n\nA year.\n\nOr two.",
+    replace: "**§ 1 Term**\n\nA year.\n\nOr two.\n\n**§ 2 Rent**\n\nNet.",
+  });
+  const looks = partsOf(written)["word/document.xml"]!.match(
+    /(?<=<w:jc w:val=")\w+|(?<=<w:t[^>]*>)[^<]+/g,
+  );
+  expect(looks).toEqual(["center", "§ 1 Term", "A year.", "Or two.", "center", "§ 2 Rent", "Net."]);
+});
+
 const pupils = [
   "| 1 | Moussa | ![Moussa] |",
   "| 2 | Amina | ![Amina] |",

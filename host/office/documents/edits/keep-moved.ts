@@ -5,8 +5,9 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { pairClauses } from "../codec/pair-clauses.ts";
+import { withoutUndefined } from "../codec/values.ts";
 import { runsOf } from "./change-paragraphs.ts";
-import { saysNothingNew } from "./emphasis.ts";
+import { emphasise, saysNothingNew } from "./emphasis.ts";
 import { looseMatcher } from "./find-text.ts";
 import { textOf } from "./written-text.ts";
 
@@ -19,9 +20,17 @@ const read = (paragraph: Paragraph) => textOf(runsOf(paragraph));
 
 const kindOf = ({ heading, numbering }: Paragraph) =>
   [heading, numbering?.reference, numbering?.level].join();
+
 /** Its new place has given it other looks. */
-const isUnchanged = (old: Paragraph, paragraph: Paragraph) =>
-  kindOf(old) === kindOf(paragraph) && saysNothingNew(runsOf(old), runsOf(paragraph));
+function withWordsOf(paragraph: Paragraph, former: Paragraph): Paragraph {
+  const old = runsOf(former);
+  const runs = runsOf(paragraph).map(({ text, bold, italic, strike }) =>
+    paragraph.heading ? { text } : withoutUndefined({ text, bold, italic, strike }),
+  );
+  return saysNothingNew(old, runs)
+    ? former
+    : { ...former, text: undefined, children: emphasise(old, runs) };
+}
 
 /**
  * A clause that a model has moved may come in the place of another. It still is itself: references find it, and its
@@ -52,7 +61,8 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
     const { sourceId } = paragraph;
     const origin = origins.get(paragraph);
     const former = origin && origin !== sourceId && old.get(origin);
-    if (former) return isUnchanged(former, paragraph) ? former : { ...paragraph, sourceId: origin };
+    if (former && kindOf(former) === kindOf(paragraph)) return withWordsOf(paragraph, former);
+    if (former) return { ...paragraph, sourceId: origin };
     if (origin) return paragraph;
     return sourceId && taken.has(sourceId)
       ? { ...paragraph, sourceId: undefined, follows: sourceId }
