@@ -44,7 +44,10 @@ export const missionApprovalEvents = new EventEmitter<{
 }>();
 
 /** Each function answers its call, and then throws if the ledger can't be written. */
-const pendingMissionApprovals = new Map<string, (answer: MissionApprovalAnswer) => void>();
+const pendingMissionApprovals = new Map<
+  string,
+  (answer: MissionApprovalAnswer, event?: string) => void
+>();
 
 /**
  * What the user has approved when its call was gone, as after a crash. The milestone runs again, and
@@ -92,13 +95,13 @@ export async function requestMissionApproval(
   );
   const onAbort = () => giveUp(id, "The turn was cancelled.");
   signal?.addEventListener("abort", onAbort);
-  pendingMissionApprovals.set(id, (answer) => {
+  pendingMissionApprovals.set(id, (answer, event) => {
     pendingMissionApprovals.delete(id);
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
     resolve(answer);
     const decision = answer.approved ? "approved" : "rejected";
-    resolveMissionApproval(projectFolder(), missionSlug, id, decision);
+    resolveMissionApproval(projectFolder(), missionSlug, id, decision, event);
   });
   onAsked?.(approval);
   missionApprovalEvents.emit("approval_pending", {
@@ -148,13 +151,14 @@ function resolveMissionApproval(
   slug: string,
   id: string,
   status: "approved" | "rejected",
+  event = `User ${status}`,
 ): Mission {
   return writeMissionLedger(projectPath, slug, (mission) => ({
     ...withApprovals(
       mission,
       mission.approvalsPending.map((other) => (other.id === id ? { ...other, status } : other)),
     ),
-    history: [`[${new Date().toISOString()}] User ${status} approval request ${id}`],
+    history: [`[${new Date().toISOString()}] ${event} approval request ${id}`],
   }));
 }
 
@@ -175,9 +179,10 @@ function withApprovals(mission: Mission, approvalsPending: MissionPendingApprova
   return { approvalsPending, status: isWaiting ? ("BLOCKED" as const) : unblocked };
 }
 
+/** A worker that goes on later must not read that the user was against it. */
 function giveUp(id: string, reason: string): void {
   try {
-    settleMissionApproval(id, "rejected", reason);
+    pendingMissionApprovals.get(id)?.({ approved: false, reason }, "Nobody answered");
   } catch (error) {
     log.error(`Could not record the rejection of ${id}:`, error);
   }

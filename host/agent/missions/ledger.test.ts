@@ -223,6 +223,10 @@ test("a mission is blocked until its last approval is decided, and silence is a 
     status: "IN PROGRESS",
     approvalsPending: [{ status: "rejected" }, { status: "rejected" }],
   });
+  expect(read().history.slice(0, 2)).toEqual([
+    expect.stringContaining("Nobody answered approval request"),
+    expect.stringContaining("User rejected approval request"),
+  ]);
 });
 
 test("the calls that a pause rejects leave the mission paused", async () => {
