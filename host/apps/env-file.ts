@@ -209,14 +209,18 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
   return Object.fromEntries(variables);
 }
 
+/** As in `node --env-file=.env seed.js`. Such programs leave alone what they are given. */
+const namesItsFile = /--env-file\b|\bdotenv\b.* -e\b/;
+
 /**
  * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,
- * while the preview shows another.
+ * while the preview shows another. Where the user has approved a file by its name, that one counts.
  */
 export async function readCommandVariables(
   appPath: string,
   command: string,
 ): Promise<NodeJS.Dict<string>> {
+  if (namesItsFile.test(command)) return {};
   return readReplacements(appPath, () => true, await readCommands(appPath, command));
 }
 

@@ -534,6 +534,11 @@ test("a migration changes the database that the preview shows", async () => {
   // Tests have a database of their own, which they may empty.
   for (const tests of [": npm test", ": npm run check"])
     expect(await run(tests)).toBe("Command exited with code 0.\n, ,");
+
+  const args = ["--env-file=.env", "-p", "process.env.DB"];
+  expect(await startTestTurn(host, app).call("execute_command", { command: "node", args })).toBe(
+    "Command exited with code 0.\ncustomers",
+  );
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
