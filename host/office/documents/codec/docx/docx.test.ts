@@ -578,6 +578,37 @@ test("a reference to a clause that is gone stays as the text that it shows", asy
   expect(written[header]).toContain(`${text}</w:hdr>`);
 });
 
+test.each([
+  { numbers: [undefined, 1, 2], counted: ["1", "2"] },
+  { numbers: [1, 3, 4], counted: ["1"] },
+])(
+  "figures $numbers have these numbers also when Word counts them",
+  async ({ numbers, counted }) => {
+    const parts = partsOf(await readForeignFile("contract.docx"));
+    const captions = [1, 2, 3].map((number) => {
+      const result = `<w:r><w:t>${number}</w:t></w:r>`;
+      return `<w:p><w:r><w:t>Figure </w:t></w:r><w:fldSimple w:instr=" SEQ Figure \\* ARABIC ">${result}</w:fldSimple></w:p>`;
+    });
+    const body = `<w:body>${captions.join("")}`;
+    parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", body);
+    const tree = await parseOfficeDocument(pack(parts));
+    const paragraphs = paragraphsOf(tree);
+    for (const [at, number] of numbers.entries())
+      paragraphs[at]!.children = [{ text: `Figure ${number}` }];
+    if (!numbers[0]) tree.sections[0]!.children.shift();
+    const written = await generateOfficeDocument(tree);
+    const markup = partsOf(written)["word/document.xml"]!;
+    const fields = markup.match(/<w:fldSimple.*?<\/w:fldSimple>/gs) ?? [];
+    expect(fields.map((field) => field.replaceAll(/<.*?>/g, ""))).toEqual(counted);
+    const texts = paragraphsOf(await parseOfficeDocument(written)).map((each) =>
+      collectOfficeText(each).join(""),
+    );
+    expect(texts.filter((text) => text.startsWith("Figure"))).toEqual(
+      numbers.flatMap((number) => (number ? `Figure ${number}` : [])),
+    );
+  },
+);
+
 test("a field shows and keeps the text that Word takes from another part of the file", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const put = (path: string, before: string, markup: string) =>

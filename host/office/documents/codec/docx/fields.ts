@@ -8,6 +8,11 @@ export interface Field {
   instruction: string;
 }
 
+/** Counts figures or tables, by the name of what it counts. */
+export const counter = /^\s*SEQ\s+(\S+)(?:\s+\\\*\s*(?:ARABIC|MERGEFORMAT))*\s*$/i;
+/** Stands behind a number that was written into one, until `settleCounts` has seen it. */
+export const writtenCount = "\uFFFE";
+
 export function fieldsIn(paragraph: XmlElement): Field[] {
   const fields: Field[] = [];
   let parts: XmlElement[] = [];
