@@ -72,7 +72,7 @@ test.each(["1", "1.5"])("the list of a select opens at its field at zoom %s", as
   expect(onChange).toHaveBeenCalledExactlyOnceWith("es");
 });
 
-test("a select changes nothing by itself when its chosen option is gone from the open list", async () => {
+test("a select changes nothing by itself when its chosen option is gone from the list", async () => {
   const onChange = vi.fn<(value: string) => void>();
   const listOf = (value: string, ...names: string[]) => (
     <Select
@@ -83,10 +83,15 @@ test("a select changes nothing by itself when its chosen option is gone from the
     />
   );
   const screen = await render(listOf("main", "main", "development"));
-  await screen.rerender(listOf("development", "main", "development"));
   await screen.getByRole("combobox").click();
-  await expect.element(screen.getByRole("option", { name: "development" })).toBeVisible();
-  await screen.rerender(listOf("development", "main", "feature"));
-  await screen.getByRole("option", { name: "feature" }).click();
-  expect(onChange.mock.calls).toEqual([["feature"]]);
+  await screen.getByRole("option", { name: "development" }).click();
+  await screen.rerender(listOf("development", "main", "development"));
+  await expect.element(screen.getByRole("option")).not.toBeInTheDocument();
+  // Renamed while the list is closed.
+  await screen.rerender(listOf("feature", "main", "feature"));
+  await screen.getByRole("combobox").click();
+  await expect.element(screen.getByRole("option", { name: "feature" })).toBeVisible();
+  await screen.rerender(listOf("feature", "main", "other"));
+  await screen.getByRole("option", { name: "other" }).click();
+  expect(onChange.mock.calls).toEqual([["development"], ["other"]]);
 });

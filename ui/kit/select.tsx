@@ -62,9 +62,8 @@ export function Select<Value>({
     <BaseSelect.Root
       value={value}
       onValueChange={(next, { reason }) => {
-        // When the chosen option is gone from the list, Base UI would go back to the first one that was chosen.
-        const isByUser = reason !== "none" || value === null || chosen;
-        if (next !== null && isByUser) onValueChange(next);
+        // When the list changes, Base UI may go back to the option that was chosen first. A letter would choose, too.
+        if (next !== null && reason !== "none") onValueChange(next);
       }}
       onOpenChange={(isOpen) => isOpen && onOpen?.()}
       disabled={disabled}
