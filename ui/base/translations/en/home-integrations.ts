@@ -95,7 +95,7 @@ export const integrations = {
     publishesSecrets_one: "{{count}} file may hold passwords or keys",
     publishesSecrets_other: "{{count}} files may hold passwords or keys",
     secretsCanBeRead:
-      "Everyone who may see the repository could read this, also after you delete it.",
+      "Everyone who may see the repository could read this. What you have removed is still in earlier versions, which are published, too.",
     publishesDeleted_one: "{{count}} deleted document would be published",
     publishesDeleted_other: "{{count}} deleted documents would be published",
     deletedCanBeRead:

@@ -95,7 +95,7 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_one: "{{count}} archivo puede contener contraseñas o claves",
     publishesSecrets_other: "{{count}} archivos pueden contener contraseñas o claves",
     secretsCanBeRead:
-      "Quien pueda ver el repositorio podría leerlo, incluso después de que lo elimines.",
+      "Quien pueda ver el repositorio podría leerlo. Lo que ya quitaste sigue en versiones anteriores, que también se publican.",
     publishesDeleted_one: "Se publicaría {{count}} documento eliminado",
     publishesDeleted_other: "Se publicarían {{count}} documentos eliminados",
     deletedCanBeRead:

@@ -94,7 +94,7 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_one: "파일 {{count}}개에 비밀번호나 키가 있을 수 있습니다",
     publishesSecrets_other: "파일 {{count}}개에 비밀번호나 키가 있을 수 있습니다",
     secretsCanBeRead:
-      "저장소를 볼 수 있는 사람은 누구나 읽을 수 있으며, 삭제한 뒤에도 마찬가지입니다.",
+      "저장소를 볼 수 있는 사람은 누구나 읽을 수 있습니다. 이미 지운 내용도 함께 게시되는 이전 버전에 남아 있습니다.",
     publishesDeleted_one: "삭제한 문서 {{count}}개가 게시됩니다",
     publishesDeleted_other: "삭제한 문서 {{count}}개가 게시됩니다",
     deletedCanBeRead:

@@ -95,7 +95,7 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_one: "{{count}} arquivo pode conter senhas ou chaves",
     publishesSecrets_other: "{{count}} arquivos podem conter senhas ou chaves",
     secretsCanBeRead:
-      "Quem puder ver o repositório poderia ler isso, mesmo depois que você excluir.",
+      "Quem puder ver o repositório poderia ler isso. O que você já removeu continua nas versões anteriores, que também são publicadas.",
     publishesDeleted_one: "{{count}} documento excluído seria publicado",
     publishesDeleted_other: "{{count}} documentos excluídos seriam publicados",
     deletedCanBeRead:

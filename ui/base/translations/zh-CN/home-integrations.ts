@@ -92,7 +92,8 @@ export const integrations: Translation<typeof english> = {
     publishThis: "发布",
     publishesSecrets_one: "{{count}} 个文件可能包含密码或密钥",
     publishesSecrets_other: "{{count}} 个文件可能包含密码或密钥",
-    secretsCanBeRead: "能看到该仓库的人都可以读取这些内容，即使您之后将其删除。",
+    secretsCanBeRead:
+      "能看到该仓库的人都可以读取这些内容。您已移除的内容仍保留在早期版本中，而早期版本也会一并发布。",
     publishesDeleted_one: "将发布 {{count}} 个已删除的文档",
     publishesDeleted_other: "将发布 {{count}} 个已删除的文档",
     deletedCanBeRead: "早期版本中仍保留着这些内容，能看到该仓库的人都可以读取。",
