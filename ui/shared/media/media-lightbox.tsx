@@ -92,7 +92,7 @@ function MediaContent({
         <Picture
           {...props}
           alt={alt}
-          className={cn(props.className, "[&:is(img)]:picture-ground")}
+          className={cn(props.className, "select-none [&:is(img)]:picture-ground")}
         />
       );
     default: {
