@@ -11,18 +11,18 @@ const withoutNames = (text: string) => text.replaceAll(hiddenName, "");
 
 test.each([
   ["LEVEL=debug  # noisy", "LEVEL=[redacted]  # noisy"],
-  ["export A = 'x#y'\r\nB: two words\r\n", "export A = [redacted]\r\nB: [redacted]\r\n"],
+  ["export A = 'x#y'\r\nB: two words\r\n", "export A = '[redacted]'\r\nB: [redacted]\r\n"],
   ['EMPTY=""\nNONE=\n\n  # note', 'EMPTY=""\nNONE=\n\n  # note'],
   [
     'KEY="one\n# two \\" \nC=three" # end\nD=4',
-    "KEY=[redacted]\n[redacted]\n[redacted] # end\nD=[redacted]",
+    'KEY="[redacted]\n[redacted]\n[redacted]" # end\nD=[redacted]',
   ],
-  ['OPEN="never closed\nstray secret', "OPEN=[redacted]\n[redacted]"],
+  ['OPEN="never closed\nstray secret', 'OPEN="[redacted]\n[redacted]'],
   ["not an assignment=secret", "[redacted]"],
   ["A=pass#word\nB=#ff # red\nC= # none", "A=[redacted]\nB=[redacted] # red\nC= # none"],
   [
     "#A=live-key\n# export B = 'x y'\nC=1 # D=2\n# Get A= from the site.\n#E=",
-    "#A=[redacted]\n# export B = [redacted]\nC=[redacted] # D=[redacted]\n# Get A= from the site.\n#E=",
+    "#A=[redacted]\n# export B = '[redacted]'\nC=[redacted] # D=[redacted]\n# Get A= from the site.\n#E=",
   ],
 ])("redacts %j", (text, expected) => {
   expect(withoutNames(maskSecrets(text, ".env"))).toBe(expected);
@@ -43,7 +43,7 @@ test.each([
   [".aws/config", "aws_secret_access_key = abc", "aws_secret_access_key = [redacted]"],
   [".config/gh/hosts.yml", "a.com:\n  oauth_token: abc", "[redacted]\n  oauth_token: [redacted]"],
   [".config/glab-cli/config.yml", "token: abc", "token: [redacted]"],
-  [".cargo/credentials.toml", 'token = "abc"', "token = [redacted]"],
+  [".cargo/credentials.toml", 'token = "abc"', 'token = "[redacted]"'],
   [".my.cnf", "password=abc", "password=[redacted]"],
   [".sentryclirc", "token=abc", "token=[redacted]"],
   ["android/key.properties", "storePassword=abc", "storePassword=[redacted]"],
@@ -57,7 +57,7 @@ test.each([
   [
     "client_secret_1.json",
     '{"web": {"id": "a", "ports": [1]}}',
-    '{"web": {"id": "[redacted]", "ports": ["[redacted]"]}}',
+    '{"web": {"id": "[redacted]", "ports": [[redacted]]}}',
   ],
   [
     "notes.md",

@@ -135,11 +135,11 @@ export function describeHiddenValues(path: string, text: string): string | undef
 
 const redactLines = (text: string) => text.replace(/[^\r\n]+/g, redacted);
 
-/** Keeps the keys. */
+/** Keeps the keys. An edited text has marks for numbers, too. */
 function redactJson(text: string): string {
   return text.replace(
-    /("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g,
-    (value, _text, colon?: string) => (colon ? value : `"${hide(value)}"`),
+    /\[redacted-\w+\]|("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g,
+    (value, _text, colon?: string) => (colon ? value : hide(value)),
   );
 }
 
@@ -147,9 +147,7 @@ function redactJson(text: string): string {
 function redactAssignments(text: string): string {
   return text.replace(statement, (whole, head?: string, value?: string, tail?: string) => {
     if (head === undefined) return /^\s*(#|$)/.test(whole) ? redactComment(whole) : hide(whole);
-    const isEmpty = value === undefined || /^(''|""|``)$/.test(value);
-    const shown = isEmpty ? value : value.replace(/[^\r\n]+/g, hide);
-    return head + (shown ?? "") + redactComment(tail ?? "");
+    return head + (value ?? "").replace(/[^\r\n]+/g, hide) + redactComment(tail ?? "");
   });
 }
 
@@ -161,9 +159,13 @@ const salt = randomBytes(16);
 /**
  * The mark of each value has a name, by which an edit says which it means. It stays the same when the lines
  * change their order, and tells nothing of the value. It is within the mark, so that no edit can leave it behind.
+ * Quotes stay in sight: an edit may add or change them.
  */
 const hide = (value: string) =>
-  `[redacted-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}]`;
+  value.replace(/^(["'`]?)(.*?)(["'`]?)$/s, (_all, open: string, inner: string, close: string) => {
+    const name = createHash("sha256").update(salt).update(inner).digest("hex").slice(0, 6);
+    return `${open}${inner && `[redacted-${name}]`}${close}`;
+  });
 
 export const hiddenName = /(?<=\[redacted)-[\da-f]{6}(?=\])/g;
 

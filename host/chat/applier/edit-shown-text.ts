@@ -34,8 +34,8 @@ export function editShownText(
 /** Weak models write the present lines as the new ones, too, and tell the user that all is done. */
 const changesNothing = "It changes nothing: the new text is the same as the present one.";
 
-/** From the first hidden value of a line to its last. In JSON, also a number is shown as a text. */
-const hiddenPart = /"?(\[redacted(?:-[\da-f]{6})?\](?:.*\[redacted(?:-[\da-f]{6})?\])?)"?/;
+/** From the first hidden value of a line to its last. */
+const hiddenPart = /\[redacted(?:-[\da-f]{6})?\](?:.*\[redacted(?:-[\da-f]{6})?\])?/;
 
 /** Null where an edit does not tell which value belongs where. */
 function withHiddenValues(edited: string, shown: string, text: string): string | null {
@@ -44,7 +44,7 @@ function withHiddenValues(edited: string, shown: string, text: string): string |
   const values = readHiddenValues(lines, shownLines);
   let isClear = true;
   const fillIn = (line: string) =>
-    line.replace(hiddenPart, (_part, mark: string) => {
+    line.replace(hiddenPart, (mark) => {
       const [value, ...others] = values.get(mark) ?? [];
       isClear &&= value !== undefined && others.length === 0;
       return value ?? "";
@@ -65,8 +65,8 @@ function readHiddenValues(lines: string[], shownLines: string[]): Map<string, Se
     const part = hiddenPart.exec(shown);
     const line = lines[index];
     if (!part || line === undefined) continue;
-    const mark = part[1]!;
-    const after = shown.length - part.index - part[0].length;
+    const [mark] = part;
+    const after = shown.length - part.index - mark.length;
     const value = line.slice(part.index, line.length - after);
     values.set(mark, (values.get(mark) ?? new Set()).add(value));
   }
