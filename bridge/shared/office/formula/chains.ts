@@ -2,7 +2,7 @@
 // entry is added, moved or removed. All other formulas are what they are in other spreadsheet programs.
 import { cellAddress, type CellPosition, isInRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { changeReferences, constantOf, hasFigure, isFormula } from "./cell-values.ts";
+import { changeReferences, constantOf, hasFigure, isFormula, shiftCell } from "./cell-values.ts";
 import type { Span } from "./moves.ts";
 import { findInputs, type Reference, rewriteReferences, shiftReference } from "./references.ts";
 import {
@@ -152,8 +152,8 @@ export function copyToRow(
 }
 
 /**
- * An entry that is put before the first one of its list, whose balance has none before it, as =B2, begins with nothing. The
- * former first one adds the balance that is now before it, which is only in `placed`, and what else reads that does so, too.
+ * An entry that is put before the first one of a list with sums so far, where none is before it, as =B2, begins with nothing.
+ * The former first one adds the sum that is now before it, which is only in `placed`, and what else reads that does so, too.
  */
 export function beginChain(
   grid: Grid,
@@ -175,24 +175,39 @@ export function beginChain(
   const former = cellAt(target, { row: first, col });
   const isFirst = former === cellAt(grid, balance) || before(next(first)) === first;
   if (!isFirst || hasFigure(cellAt(target, { row: before(first), col }))) return [];
-  const cell = changeReferences(cellAt(grid, at), (formula) =>
-    rewriteReferences(formula, (reference) =>
-      rowOf(reference) === balance.row ? undefined : shiftReference(reference, row - at.row, 0),
-    )
-      .replaceAll("#REF!", "0")
-      .replace(/^=0\+/, "="),
-  );
-  const added = isFormula(former) ? formulaIn(former).slice(1) : String(constantOf(former));
-  const isEntry = columnsRead(formulaIn(former), first).length > 0;
+  const begin = (from: number) =>
+    changeReferences(cellAt(grid, { row: at.row, col: from }), (formula) =>
+      rewriteReferences(formula, (reference) =>
+        rowOf(reference) === balance.row ? undefined : shiftReference(reference, row - at.row, 0),
+      )
+        .replaceAll("#REF!", "0")
+        .replace(/([=(,])0\+/g, "$1"),
+    );
+  const sum = begin(col);
+  const added = amountOf(target, { row: first, col }, columnsRead(formulaIn(sum), row));
+  // Others go on from a level, as =B2+C3*10% from a goal of the first year.
+  const isSum = !/[*/^%]/.test(formulaIn(sum)) || isSame(sum, shiftCell(former, row - first, 0));
+  if (!added || !isSum) return [];
   const following =
     at.col === col
       ? { text: `=${cellAddress({ row: last, col })}+${added}` }
-      : isEntry && copyToRow(grid, at, first, placeCells(placed, [{ row, col, cell }]));
+      : copyToRow(grid, at, first, placeCells(placed, [{ row, col, cell: sum }]));
   const { style } = cellAt(target, { row: first, col: at.col });
   return [
-    { row, col: at.col, cell },
+    { row, col: at.col, cell: begin(at.col) },
     ...(following ? [{ row: first, col: at.col, cell: { ...following, style } }] : []),
   ];
+}
+
+/** What the first entry of a list adds, whose sum may be typed. An opening balance is no entry. */
+function amountOf(grid: Grid, { row, col }: CellPosition, cols: number[]): string | undefined {
+  const sum = cellAt(grid, { row, col });
+  const formula = formulaIn(sum);
+  if (isFormula(sum)) return columnsRead(formula, row).length > 0 ? formula.slice(1) : undefined;
+  const typed = cols.find(
+    (each) => constantOf(cellAt(grid, { row, col: each })) === constantOf(sum),
+  );
+  return typed === undefined ? undefined : cellAddress({ row, col: typed });
 }
 
 /** Lets running balances go on through new entries, and without those that are gone. No row has moved since `before`. */

@@ -570,6 +570,16 @@ test.each([
   expect(tree.worksheets[0]!.rows.slice(1).map((row) => row.cells.at(-1)?.value)).toEqual(sums);
 });
 
+test("the goal of the first year stays what it is when an earlier year is added", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const goals = [100, { formula: "B2+A3*10%" }, { formula: "B3+A4*10%" }];
+  workbook.addWorksheet("Goals").addRows([["Sales", "Goal"], ...goals.map((goal) => [100, goal])]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 1, cells: [90, 95] }]);
+  const values = tree.worksheets[0]!.rows.slice(1).map(({ cells }) => cells[1]?.value);
+  expect(values).toEqual([95, 100, 110, 120]);
+});
+
 test("what some entries have, such as a discount, a new one gets only where the model asks for it", async () => {
   const workbook = new ExcelJS.Workbook();
   const rows = [2, 3, 4, 5].map((row) => {
