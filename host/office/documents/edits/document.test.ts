@@ -676,6 +676,9 @@ test("a mark without its picture is refused, and a text that lacks a mark", asyn
   expect(officeTreeToText(deleted.tree).split(bus)).toHaveLength(2);
   expect(edit("The end.", "![roof](picture-1)")).toThrow("![roof](picture-1) is not in this");
   expect(edit(equation, equation.replace("x=1", "x=2"))).toThrow("Write a new equation as text");
+  expect(edit(bus, "![Van](van.png)")).toThrow("no other picture");
+  const translated = bus.replace("bus", "autobús");
+  expect(edit(`${bus}\n\n${equation}`, `${equation}\n\n${translated}`)).not.toThrow();
   expect(edit(`${bus}.`, "")).toThrow(JSON.stringify(`${bus}.`));
 });
 

@@ -106,9 +106,15 @@ function refuseNewNotes({ find = "", replace = "", cells = [] }: DocumentChange)
     );
 }
 
+const newPicture = /!\[[^\]]*\]\(/;
+
 function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[]): DocumentTree {
   const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
   refuseNewNotes(change);
+  if (isSign(find) && newPicture.test(replace ?? ""))
+    throw new Error(
+      `Nothing was changed: no other picture can be put in the place of ${find}. Say in your answer that the user has to do that.`,
+    );
   if (find !== undefined && replace !== undefined) {
     const replacement = { find, replace, all };
     return (

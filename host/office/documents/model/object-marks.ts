@@ -36,7 +36,8 @@ export function readMarks(text: string, marks: Marks = {}): string {
       throw new Error(
         `Nothing was changed: ${written} is not in this document now. Read it again, and copy such marks from there.`,
       );
-    if (label && lettersOf(written) !== lettersOf(mark))
+    // Who translates a text also translates the descriptions of its pictures.
+    if (label && name.startsWith("equation") && lettersOf(written) !== lettersOf(mark))
       throw new Error(
         `Nothing was changed: ${mark} can be moved, copied or deleted, but what it says can't be changed here. Write a new equation as text in its place.`,
       );
