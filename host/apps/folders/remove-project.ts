@@ -12,7 +12,7 @@ import {
 } from "#host/core/folders.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { gitFolderOf } from "#host/git/git-folder.ts";
-import { resolveAppDirectory } from "../names.ts";
+import { ownFolderOf, resolveAppDirectory } from "../names.ts";
 import { discardFolder } from "./staging.ts";
 
 /** Removes the folder of a project that is gone, unless something else is in it. */
@@ -56,7 +56,7 @@ export async function findAppAround(
 
 /** Whether a chat project is in a folder of the user's, and not in one that was made for it. */
 export async function isInChosenFolder(project: AppRecord): Promise<boolean> {
-  if (project.path) return true;
+  if (project.directory !== ownFolderOf(project)) return true;
   const parent = await realPlace(dirname(resolveAppDirectory(project)));
   const made = [getWorkspacesFolder(), join(getUserDataPath(), "chat-projects")];
   return !(await Promise.all(made.map(realPlace))).includes(parent);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -66,6 +66,8 @@ test("deleting a chat project removes the folder that was made for it, and no ot
   const brought = join(getWorkspacesFolder(), "contracts");
   mkdirSync(brought);
   writeFileSync(join(brought, "rent.docx"), "");
+  const link = join(host.folder("."), "link");
+  symlinkSync(getWorkspacesFolder(), link);
   const { files } = host.state();
 
   await deleteApp(ensureDefaultChatProject().id);
@@ -74,6 +76,7 @@ test("deleting a chat project removes the folder that was made for it, and no ot
   for (const [first, ...later] of [
     [chosen.folder, brought],
     [brought, chosen.folder, null],
+    [join(link, "contracts")],
   ]) {
     const projectId = await create(first!);
     for (const directory of later)
