@@ -209,19 +209,26 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
   return Object.fromEntries(variables);
 }
 
-/** As in `node --env-file=.env seed.js`. Such programs leave alone what they are given. */
-const namesItsFile = /--env-file\b|\bdotenv\b.* -e\b/;
+/** As `node --env-file=.env.production seed.js` and `dotenv -e .env.production -- prisma db push` do. */
+const namedFile = /(?<=\s(?:--env-file[\w-]*|-e)[= ]["']?(?:\.\/)?)\.env[\w.]*/g;
 
 /**
  * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,
- * while the preview shows another. Where the user has approved a file by its name, that one counts.
+ * while the preview shows another. Who names `.env` may mean either.
  */
 export async function readCommandVariables(
   appPath: string,
   command: string,
 ): Promise<NodeJS.Dict<string>> {
-  if (namesItsFile.test(command)) return {};
-  return readReplacements(appPath, () => true, await readCommands(appPath, command));
+  const named: string[] = command.match(namedFile) ?? [];
+  if (named.some((name) => ![".env", envLocalName].includes(name))) return {};
+  const commands = await readCommands(appPath, command);
+  const variables = await readReplacements(appPath, () => true, commands);
+  const names = Object.keys(variables).join(", ");
+  if (!names || !named.includes(".env") || named.includes(envLocalName)) return variables;
+  throw new Error(
+    `Nothing was run. The preview has other values of ${names} than .env: those of .env.local. To use these, name .env.local, too. To use those of .env, name a copy of it, such as .env.production.`,
+  );
 }
 
 /** Tests may empty their database, and read its address from `.env.test`. A migration may have the name "add_test_results". */

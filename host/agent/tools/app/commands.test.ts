@@ -535,10 +535,13 @@ test("a migration changes the database that the preview shows", async () => {
   for (const tests of [": npm test", ": npm run check"])
     expect(await run(tests)).toBe("Command exited with code 0.\n, ,");
 
-  const args = ["--env-file=.env", "-p", "process.env.DB"];
-  expect(await startTestTurn(host, app).call("execute_command", { command: "node", args })).toBe(
-    "Command exited with code 0.\ncustomers",
-  );
+  const runWith = (...files: string[]) => {
+    const args = [...files.map((file) => `--env-file=${file}`), "-p", "process.env.DB"];
+    return startTestTurn(host, app).call("execute_command", { command: "node", args });
+  };
+  expect(await runWith(".env.production")).toBe("Command exited with code 0.\ncustomers");
+  expect(await runWith(".env")).toMatch(/Nothing was run.* other values of DB than \.env/);
+  expect(await runWith(".env.local", ".env")).toMatch(/\ntrial$/);
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
