@@ -721,6 +721,15 @@ test("sections change places also where numbers are typed", async () => {
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(replace);
 });
 
+test("beside a typed number, a new heading and a new list are no text", async () => {
+  const quote = "1. Solve it.";
+  const file = await fileOf(`<w:r><w:t>${quote}</w:t></w:r>`);
+  const replace = `${quote}\n\n# Part B\n\n2. Draw:\n\n- a line`;
+  const { written } = await change(file, { find: quote, replace });
+  const texts = partsOf(written)["word/document.xml"]!.match(/(?<=<w:t[^>]*>)[^<]+/g);
+  expect(texts).toEqual([quote, "Part B", "2. Draw:", "a line"]);
+});
+
 test("a list that is added to sections that change places gets signs of its own", async () => {
   const file = await fileOf("# Roof", "It leaks.", "# Trip", "By bus.");
   const [first, second] = ["# Roof\n\nIt leaks.", "# Trip\n\nBy bus."];

@@ -121,16 +121,21 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
   const inTexts = (quoted: string, looks: Omit<Quote, "isMarked">, isLine = false): Attempt => {
-    const quote = { ...looks, ...readSigns(find, quoted) };
+    const typedText = looks.lineMark === "typed" ? quoted : undefined;
+    const quote = { ...looks, typedText, ...readSigns(find, quoted) };
     const attempt: Attempt = {
       count: 0,
       change(texts, place) {
         const isCell = place === "cell";
         const write = (where: Surroundings) =>
-          readReplacement(replace, isCell ? { lineMark: "typed", ...quote } : quote, {
-            ...where,
-            isInLine: where.isInLine || isCell,
-          });
+          readReplacement(
+            replace,
+            isCell ? { lineMark: "typed", ...quote, typedText: undefined } : quote,
+            {
+              ...where,
+              isInLine: where.isInLine || isCell,
+            },
+          );
         const result =
           quoted.trim() && !(isLine && isCell)
             ? replaceInParagraphs(texts, {

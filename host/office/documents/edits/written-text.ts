@@ -111,7 +111,9 @@ export interface Quote {
   isMarked: boolean;
   /** The quote begins with "2. " or the like, which is a part of the text, or stands for a list. */
   lineMark?: "typed" | "sign";
-  /** Beside typed numbers, it has headings, as the new text may have. */
+  /** What of it stands in the file, where "2. " or the like is a part of that. Any other sign in the new text is meant as one. */
+  typedText?: string;
+  /** Beside typed numbers, it has headings. */
   hasHeading?: boolean;
   /** The list has numbers, or other signs. */
   isOrdered?: boolean;
@@ -146,16 +148,17 @@ export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefine
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, hasHeading, isOrdered, depth = -1, source, hasNotes }: Quote,
+  { isMarked, lineMark, typedText, hasHeading, isOrdered, depth = -1, source, hasNotes }: Quote,
   { isInLine, hasLineAbove, hasLineBelow }: Surroundings,
 ): WrittenLine[] {
   const room = Math.min(...[markdown, source ?? markdown].map(indentOf));
-  const content = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""), room);
+  const whole = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""), room);
+  const content = typedText === undefined ? whole : withTypedSigns(whole, typedText);
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
-  const typedMarks = hasHeading ? ["list"] : lineMarks;
-  const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? typedMarks : [];
+  const isTyped = lineMark === "typed" && typedText === undefined;
+  const withoutSyntax = isTyped || (isNumberAlone && !lineMark) ? lineMarks : [];
   // Who adds an item often leaves the numbers of the others as they are.
   const isList = lineMark === "sign";
   const above = hasLineAbove ? [otherText] : [];
@@ -204,6 +207,14 @@ export function readReplacement(
   else said.at(-1)?.runs.push({ text: end });
   return said;
 }
+
+const signsOfLines = [/^( *)(#{1,6}\s)/gm, /^( *)([-*+]\s)/gm, /^( *\d+)([.)]\s)/gm];
+
+/** The signs that a text of the file begins its lines with are no Markdown in the new one either. */
+const withTypedSigns = (markdown: string, text: string): string =>
+  signsOfLines
+    .filter((sign) => text.search(sign) >= 0)
+    .reduce((typed, sign) => typed.replaceAll(sign, String.raw`$1\$2`), markdown);
 
 /** Of an item, by the room before its sign. */
 export const depthOf = (line: string): number =>
