@@ -79,6 +79,16 @@ const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
   !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
+const typedNumber = /^(?:§+\s?|\p{Lu}\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.)]?(?=\s)/u;
+
+/** What "§ 4", "(2)" and "b)" have in common with other clauses whose numbers are typed. */
+function formOfNumber(text: string): string | undefined {
+  const [number = ""] = typedNumber.exec(text) ?? [];
+  const form = number.replaceAll(/\d+/g, "1").replace(/\p{L}(?=[.)]$)/u, "a");
+  // "12 Hill Road" has another look than "3 January".
+  return form === "1" || isDate(text) ? undefined : form || undefined;
+}
+
 /** A new paragraph, without bookmarks and pictures, that looks like its kind does in the file. */
 export function createParagraph(
   near: Paragraph,
@@ -92,14 +102,26 @@ export function createParagraph(
     if (!numbering) return isPlain(each) && runsOf(each).some(isPlainWord);
     return Boolean(each.numbering) && each.numbering?.isOrdered === numbering.isOrdered;
   };
+  const isBelowBoldLine =
+    changed.runs?.some((run) => run.bold === false && isPlainWord(run)) &&
+    !runsOf(near).some(isPlainWord);
   // A line without any sign goes on with the list in which it stands.
   const goesOn =
-    !numbering && !heading && !near.heading && !near.isTitle && !(isBody && near.numbering);
+    !numbering &&
+    !heading &&
+    !near.heading &&
+    !near.isTitle &&
+    !(isBody && near.numbering) &&
+    !isBelowBoldLine;
   const list = numbering && listOf(near, numbering, models, items);
   const isPeer = ({ numbering: other }: Paragraph) =>
     other?.reference === list?.reference && (other?.level ?? 0) === (list?.level ?? 0);
   const alike = [near, ...nearestFirst(models(), near)];
-  const model = goesOn ? near : ((list && alike.find(isPeer)) ?? alike.slice(1).find(isAlike));
+  const form = heading || numbering ? undefined : formOfNumber(changed.text);
+  const clause =
+    form && alike.find((each) => isPlain(each) && formOfNumber(textOf(runsOf(each))) === form);
+  const model =
+    clause || (goesOn ? near : ((list && alike.find(isPeer)) ?? alike.slice(1).find(isAlike)));
   const {
     sourceId: _id,
     hasObjects: _objects,

@@ -774,6 +774,20 @@ test("clauses that change places and numbers keep their looks", async () => {
   expect(looks).toEqual(["center", "§ 1 Term", "A year.", "Or two.", "center", "§ 2 Rent", "Net."]);
 });
 
+test.each([
+  ["(1) A year.", "(1) A year.\n\n**§ 3 Pets**\n\n(1) None."],
+  ["**§ 2 Term**", "**Pets**\n\nNone.\n\n**§ 2 Term**"],
+])("a new clause looks like the others: %j becomes %j", async (find, replace) => {
+  const children = ["Rent", "Term"].flatMap((name, at) => [
+    words(`§ ${at + 1} ${name}`, true, { alignment: "center" }),
+    words(name === "Rent" ? "(1) Net." : "(1) A year.", false, { alignment: "both" }),
+  ]);
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { written } = await change(file, { find, replace });
+  const looks = partsOf(written)["word/document.xml"]!.match(/(?<=<w:jc w:val=")\w+/g);
+  expect(looks).toEqual(["center", "both", "center", "both", "center", "both"]);
+});
+
 const pupils = [
   "| 1 | Moussa | ![Moussa] |",
   "| 2 | Amina | ![Amina] |",

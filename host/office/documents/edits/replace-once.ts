@@ -121,8 +121,12 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
   const inTexts = (quoted: string, looks: Omit<Quote, "isMarked">, isLine = false): Attempt => {
-    const typedText = looks.lineMark === "typed" ? quoted : undefined;
-    const quote = { ...looks, typedText, ...readSigns(find, quoted) };
+    const isTyped = looks.lineMark === "typed";
+    const quote = {
+      ...looks,
+      ...(isTyped && { typedText: quoted }),
+      ...readSigns(find, quoted),
+    };
     const attempt: Attempt = {
       count: 0,
       change(texts, place) {
