@@ -26,8 +26,11 @@ const exampleName =
 
 export const isDotenvName = (name: string): boolean => dotenvName.test(name);
 
+/** Returns what a model is shown in the place of a value. */
+type Hide = (value: string) => string;
+
 /** The names of the files that hold secrets, with what a model may see of their texts. */
-const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
+const secretFiles: [name: RegExp, mask: (text: string, hide: Hide) => string][] = [
   [dotenvName, redactAssignments],
   [/\.(env|tfvars)$|^\.dev\.vars(\.[^/]+)?$/i, redactAssignments],
   [/^(key(store)?\.properties|kubeconfig(\.ya?ml)?)$/i, redactAssignments],
@@ -53,7 +56,7 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
   // A program that has signed in to Google keeps this beside its `credentials.json`. Others describe a token so.
   [
     /^(token|\.clasprc)\.json$/,
-    (text) => (text.includes('"refresh_token"') ? redactJson(text) : text),
+    (text, hide) => (text.includes('"refresh_token"') ? redactJson(text, hide) : text),
   ],
 ];
 
@@ -98,9 +101,30 @@ export const isSecretPath = (path: string): boolean => findMask(path) !== undefi
  * A text as a model may see it: what a model reads leaves this machine. `paths` are the names of the
  * file; a link has its own and that of its target.
  */
-export function maskSecrets(text: string, ...paths: string[]): string {
+export const maskSecrets = (text: string, ...paths: string[]): string =>
+  maskBy(markOf, text, paths);
+
+/** What stands in the place of each mark of such a text; undefined where two values have the same one. */
+export function findHiddenValues(text: string, path: string): Map<string, string | undefined> {
+  const values = new Map<string, string | undefined>();
+  const note = (value: string) => {
+    const mark = markOf(value);
+    values.set(mark, !values.has(mark) || values.get(mark) === value ? value : undefined);
+    return mark;
+  };
+  maskBy(note, text, [path]);
+  return values;
+}
+
+function maskBy(mark: (value: string) => string, text: string, paths: string[]): string {
+  // Quotes stay in sight: an edit may add or change them.
+  const hide = (part: string) =>
+    part.replace(
+      /^(["'`]?)(.*?)(["'`]?)$/s,
+      (_all, open: string, value: string, close: string) => open + (value && mark(value)) + close,
+    );
   const mask = paths.map(findMask).find(Boolean);
-  return mask ? mask(text) : text.replace(privateKey, redactLines);
+  return mask ? mask(text, hide) : text.replace(privateKey, (lines) => hideLines(lines, hide));
 }
 
 /** The passwords within addresses, such as that of a database, and a GitHub token in place of a user. */
@@ -133,10 +157,10 @@ export function describeHiddenValues(path: string, text: string): string | undef
   return `${path} would hold ${redacted} as a value, so it was not written. That only stands for what is hidden from you. Copy or edit the file that has the value, or write a new one.`;
 }
 
-const redactLines = (text: string) => text.replace(/[^\r\n]+/g, redacted);
+const hideLines = (text: string, hide: Hide) => text.replace(/[^\r\n]+/g, hide);
 
 /** Keeps the keys. An edited text has marks for numbers, too. */
-function redactJson(text: string): string {
+function redactJson(text: string, hide: Hide): string {
   return text.replace(
     /\[redacted-\w+\]|("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g,
     (value, _text, colon?: string) => (colon ? value : hide(value)),
@@ -144,28 +168,23 @@ function redactJson(text: string): string {
 }
 
 /** Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. */
-function redactAssignments(text: string): string {
-  return text.replace(statement, (whole, head?: string, value?: string, tail?: string) => {
+function redactAssignments(text: string, hide: Hide): string {
+  const redactComment = (part: string) =>
+    part.replace(assignmentInComment, (_all, head: string, value: string) => head + hide(value));
+  return text.replace(statement, (whole, head?: string, value = "", tail = "") => {
     if (head === undefined) return /^\s*(#|$)/.test(whole) ? redactComment(whole) : hide(whole);
-    return head + (value ?? "").replace(/[^\r\n]+/g, hide) + redactComment(tail ?? "");
+    return head + hideLines(value, hide) + redactComment(tail);
   });
 }
-
-const redactComment = (text: string) =>
-  text.replace(assignmentInComment, (_whole, head: string, value: string) => head + hide(value));
 
 const salt = randomBytes(16);
 
 /**
  * The mark of each value has a name, by which an edit says which it means. It stays the same when the lines
  * change their order, and tells nothing of the value. It is within the mark, so that no edit can leave it behind.
- * Quotes stay in sight: an edit may add or change them.
  */
-const hide = (value: string) =>
-  value.replace(/^(["'`]?)(.*?)(["'`]?)$/s, (_all, open: string, inner: string, close: string) => {
-    const name = createHash("sha256").update(salt).update(inner).digest("hex").slice(0, 6);
-    return `${open}${inner && `[redacted-${name}]`}${close}`;
-  });
+const markOf = (value: string) =>
+  `[redacted-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}]`;
 
 export const hiddenName = /(?<=\[redacted)-[\da-f]{6}(?=\])/g;
 

@@ -1,7 +1,7 @@
 import { diffArrays } from "diff";
 import { withoutHiddenLetters } from "#bridge/shared/hidden-letters.ts";
 import type { BlockResult, BlocksResult } from "#bridge/shared/response-tags/search-replace.ts";
-import { hiddenName, maskSecrets, redacted } from "#host/base/secret-files.ts";
+import { findHiddenValues, hiddenName, maskSecrets, redacted } from "#host/base/secret-files.ts";
 import { describeOmission } from "./omitted-code.ts";
 
 /**
@@ -22,8 +22,7 @@ export function editShownText(
     (result.content === shown ? changesNothing : describeOmission(path, shown, result.content));
   if (problem) return { success: false, content: shown, error: problem };
   if (!result.success || shown === text) return result;
-  const content = withHiddenValues(result.content, shown, text);
-  // The names depend on the other values of the file.
+  const content = withHiddenValues(path, result.content, shown, text);
   const check = (whole: string) => show(whole).replaceAll(hiddenName, "");
   if (content !== null && check(content) === check(result.content))
     return { success: true, content, error: "" };
@@ -34,41 +33,22 @@ export function editShownText(
 /** Weak models write the present lines as the new ones, too, and tell the user that all is done. */
 const changesNothing = "It changes nothing: the new text is the same as the present one.";
 
-/** From the first hidden value of a line to its last. */
-const hiddenPart = /\[redacted(?:-[\da-f]{6})?\](?:.*\[redacted(?:-[\da-f]{6})?\])?/;
-
 /** Null where an edit does not tell which value belongs where. */
-function withHiddenValues(edited: string, shown: string, text: string): string | null {
+function withHiddenValues(path: string, edited: string, shown: string, text: string) {
+  const values = findHiddenValues(text, path);
   const lines = text.split("\n");
-  const shownLines = shown.split("\n");
-  const values = readHiddenValues(lines, shownLines);
   let isClear = true;
   const fillIn = (line: string) =>
-    line.replace(hiddenPart, (mark) => {
-      const [value, ...others] = values.get(mark) ?? [];
-      isClear &&= value !== undefined && others.length === 0;
+    line.replaceAll(/\[redacted(-[\da-f]{6})?\]/g, (mark) => {
+      const value = values.get(mark);
+      isClear &&= value !== undefined;
       return value ?? "";
     });
   /** In parts, since a call takes fewer arguments than a data file has lines. */
   const result: string[][] = [];
-  for (const { added, removed, value } of diffArrays(shownLines, edited.split("\n"))) {
+  for (const { added, removed, value } of diffArrays(shown.split("\n"), edited.split("\n"))) {
     const own = added ? value.map(fillIn) : lines.splice(0, value.length);
     if (!removed) result.push(own);
   }
   return isClear && lines.length === 0 ? result.flat().join("\n") : null;
-}
-
-/** By their marks. Only the lines of a private key within another text have the same one. */
-function readHiddenValues(lines: string[], shownLines: string[]): Map<string, Set<string>> {
-  const values = new Map<string, Set<string>>();
-  for (const [index, shown] of shownLines.entries()) {
-    const part = hiddenPart.exec(shown);
-    const line = lines[index];
-    if (!part || line === undefined) continue;
-    const [mark] = part;
-    const after = shown.length - part.index - mark.length;
-    const value = line.slice(part.index, line.length - after);
-    values.set(mark, (values.get(mark) ?? new Set()).add(value));
-  }
-  return values;
 }

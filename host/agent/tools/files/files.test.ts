@@ -622,6 +622,7 @@ describe("search_replace", () => {
     ["LIVE_DB={1}\nDB={2}", "LIVE_DB=one\nDB=two"],
     ["DB={2}", "DB=two"],
     ['DB="{1}"', 'DB="one"'],
+    ["URL=//{1}:{2}@host", "URL=//one:two@host"],
     ["# trial\nDB=[redacted]", "DB=one\n# DB=two"],
     ["DB=[redacted-0123ab]", "DB=one\n# DB=two"],
     ["# DB={2}\nMAIL=a\nDB={1}", "# DB=two\nMAIL=a\nDB=one"],
