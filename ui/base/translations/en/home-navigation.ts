@@ -27,7 +27,7 @@ export const navigation = {
     copy: 'Copy "{{name}}"',
     createCopyApp: "Create a copy of this app.",
     noteDoesNotCopy:
-      "Note: this does not copy over the Supabase project or GitHub project, nor what the app keeps in the browser, such as your entries.",
+      "Note: this does not copy over the Supabase project or GitHub project, nor what the app keeps in the browser, such as your entries. If the app has a database of your own, both apps use it.",
     newProjectName: "New project name",
     enterNewAppName: "Enter new app name",
     sharesDatabase:

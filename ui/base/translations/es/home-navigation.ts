@@ -30,7 +30,7 @@ export const navigation: Translation<typeof english> = {
     copy: 'Copiar "{{name}}"',
     createCopyApp: "Crea una copia de esta app.",
     noteDoesNotCopy:
-      "Nota: no se copian el proyecto de Supabase ni el de GitHub, ni lo que la app conserva en el navegador, como tus entradas.",
+      "Nota: no se copian el proyecto de Supabase ni el de GitHub, ni lo que la app conserva en el navegador, como tus entradas. Si la app tiene una base de datos tuya, ambas la usan.",
     newProjectName: "Nombre del proyecto nuevo",
     enterNewAppName: "Escribe el nombre nuevo de la app",
     sharesDatabase:

@@ -30,7 +30,7 @@ export const navigation: Translation<typeof english> = {
     copy: 'Copiar "{{name}}"',
     createCopyApp: "Crie uma cópia deste app.",
     noteDoesNotCopy:
-      "Observação: isto não copia o projeto do Supabase nem o do GitHub, nem o que o app guarda no navegador, como suas entradas.",
+      "Observação: isto não copia o projeto do Supabase nem o do GitHub, nem o que o app guarda no navegador, como suas entradas. Se o app tiver um banco de dados seu, os dois o usam.",
     newProjectName: "Nome do novo projeto",
     enterNewAppName: "Digite o novo nome do app",
     sharesDatabase:

@@ -30,7 +30,7 @@ export const navigation: Translation<typeof english> = {
     copy: "复制“{{name}}”",
     createCopyApp: "创建此应用的副本。",
     noteDoesNotCopy:
-      "注意：不会复制 Supabase 项目或 GitHub 项目，也不会复制应用保存在浏览器中的内容，例如您的输入。",
+      "注意：不会复制 Supabase 项目或 GitHub 项目，也不会复制应用保存在浏览器中的内容，例如您的输入。如果应用使用您自己的数据库，两个应用会共用它。",
     newProjectName: "新项目名称",
     enterNewAppName: "输入新的应用名称",
     sharesDatabase:
