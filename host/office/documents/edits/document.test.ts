@@ -674,6 +674,9 @@ test("a mark without its picture is refused, and a text that lacks a mark", asyn
   const deleted = changeDocument(tree, [forgetful, deletion]);
   expect(deleted.replaced).toEqual([expect.stringContaining(bus)]);
   expect(officeTreeToText(deleted.tree).split(bus)).toHaveLength(2);
+  const both = { find: `${bus} ${equation}`, replace: "" };
+  const shorter = { find: `${bus}\n\n${equation}`, replace: "Solved." };
+  expect(changeDocument(tree, [shorter, both]).replaced).toHaveLength(1);
   expect(edit("The end.", "![roof](picture-1)")).toThrow("![roof](picture-1) is not in this");
   expect(edit(equation, equation.replace("x=1", "x=2"))).toThrow("Write a new equation as text");
   expect(edit(bus, "![Van](van.png)")).toThrow("no other picture");

@@ -61,17 +61,19 @@ function findLost(before: unknown, after: unknown): string[] {
   return [...new Set(signsIn(before).filter((sign) => !left.get(sign)?.pop()))];
 }
 
-const isSign = (text = "") => text.trim().length === 1 && text.search(objectSigns) >= 0;
+const holdsOnlySigns = (text = "") =>
+  /\S/.test(text) && !/\S/.test(text.replaceAll(objectSigns, ""));
 
-const isDeletion = ({ find, replace }: DocumentChange) => replace?.trim() === "" || isSign(find);
+const isDeletion = ({ find, replace }: DocumentChange) =>
+  replace?.trim() === "" || (holdsOnlySigns(find) && find?.trim().length === 1);
 
 function changeTexts(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
   const gone: TableRow[] = [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     // A change before it has left the mark out, and this one says that this was meant.
-    isSign(change.find) &&
+    holdsOnlySigns(change.find) &&
     !change.replace &&
-    findLost(tree.sections, before.sections).includes(change.find!.trim())
+    signsIn([change.find]).every((sign) => findLost(tree.sections, before.sections).includes(sign))
       ? before
       : changePlace(before, change, gone);
   const changed = keepMovedTables(tree, keepMoved(tree, changes.reduce(changeOnce, tree)));
@@ -111,7 +113,7 @@ const newPicture = /!\[[^\]]*\]\(/;
 function changePlace(tree: DocumentTree, change: DocumentChange, gone: TableRow[]): DocumentTree {
   const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
   refuseNewNotes(change);
-  if (isSign(find) && newPicture.test(replace ?? ""))
+  if (holdsOnlySigns(find) && newPicture.test(replace ?? ""))
     throw new Error(
       `Nothing was changed: no other picture can be put in the place of ${find}. Say in your answer that the user has to do that.`,
     );
