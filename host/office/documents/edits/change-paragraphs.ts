@@ -79,14 +79,21 @@ const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
   !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
-const typedNumber = /^(?:§+\s?|\p{Lu}\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.)]?(?=\s)/u;
+const typedNumber =
+  /^((?:§+\s?|\p{Lu}\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.)]?)([^\S\n]+)/u;
 
 /** What "§ 4", "(2)" and "b)" have in common with other clauses whose numbers are typed. */
 function formOfNumber(text: string): string | undefined {
-  const [number = ""] = typedNumber.exec(text) ?? [];
+  const [, number = ""] = typedNumber.exec(text) ?? [];
   const form = number.replaceAll(/\d+/g, "1").replace(/\p{L}(?=[.)]$)/u, "a");
   // "12 Hill Road" has another look than "3 January".
   return form === "1" || isDate(text) ? undefined : form || undefined;
+}
+
+/** With the room behind its typed number that another clause has there, which is mostly a tab. */
+function withRoomOf(clause: Paragraph, [first, ...others]: WrittenRun[]): WrittenRun[] {
+  const [, , room] = typedNumber.exec(textOf(runsOf(clause))) ?? [];
+  return first ? [{ ...first, text: first.text.replace(typedNumber, `$1${room}`) }, ...others] : [];
 }
 
 /** A new paragraph, without bookmarks and pictures, that looks like its kind does in the file. */
@@ -129,7 +136,8 @@ export function createParagraph(
     children: _runs,
     ...look
   } = model ?? {};
-  const runs = withoutNumber(changed, model ?? {}, true);
+  const written = withoutNumber(changed, model ?? {}, true);
+  const runs = clause ? withRoomOf(clause, written) : written;
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

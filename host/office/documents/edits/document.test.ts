@@ -778,17 +778,19 @@ test("clauses that change places and numbers keep their looks", async () => {
 });
 
 test.each([
-  ["(1) A year.", "(1) A year.\n\n**§ 3 Pets**\n\n(1) None."],
-  ["**§ 2 Term**", "**Pets**\n\nNone.\n\n**§ 2 Term**"],
-])("a new clause looks like the others: %j becomes %j", async (find, replace) => {
+  ["(1) A year.", "(1) A year.\n\n**§ 3 Pets**\n\n(1) None.", 3],
+  ["**§ 2 Term**", "**Pets**\n\nNone.\n\n**§ 2 Term**", 2],
+])("a new clause looks like the others: %j becomes %j", async (find, replace, tabs) => {
   const children = ["Rent", "Term"].flatMap((name, at) => [
     words(`§ ${at + 1} ${name}`, true, { alignment: "center" }),
-    words(name === "Rent" ? "(1) Net." : "(1) A year.", false, { alignment: "both" }),
+    words(name === "Rent" ? "(1)\tNet." : "(1)\tA year.", false, { alignment: "both" }),
   ]);
   const file = await generateOfficeDocument({ sections: [{ children }] });
   const { written } = await change(file, { find, replace });
-  const looks = partsOf(written)["word/document.xml"]!.match(/(?<=<w:jc w:val=")\w+/g);
+  const markup = partsOf(written)["word/document.xml"]!;
+  const looks = markup.match(/(?<=<w:jc w:val=")\w+/g);
   expect(looks).toEqual(["center", "both", "center", "both", "center", "both"]);
+  expect(markup.match(/<w:tab\/>/g)).toHaveLength(tabs);
 });
 
 const pupils = [
