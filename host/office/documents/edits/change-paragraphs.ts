@@ -80,9 +80,9 @@ const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
 const typedNumber =
-  /^((?:§+\s?|\p{Lu}\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.)]?)([^\S\n]+)/u;
+  /^((?:§+\s?|[\p{Lu}\p{Lo}]\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.):]?)([^\S\n]+)/u;
 
-/** What "§ 4", "(2)" and "b)" have in common with other clauses whose numbers are typed. */
+/** What "§ 4", "(2)", "b)" and "Figure 3:" have in common with other clauses or captions. */
 function formOfNumber(text: string): string | undefined {
   const [, number = ""] = typedNumber.exec(text) ?? [];
   const form = number.replaceAll(/\d+/g, "1").replace(/\p{L}(?=[.)]$)/u, "a");
