@@ -830,6 +830,21 @@ test.each([
   expect(shown.slice(0, expected.length)).toBe(expected);
 });
 
+test("an item that a model adds in a cell is one", async () => {
+  const list = ["Flour", "Eggs"].map((text) => words(text, false, bullet));
+  const cells = [{ children: list }, { children: [words("Bowl")] }];
+  const file = await generateOfficeDocument({
+    sections: [{ children: [{ table: { rows: [{ cells }] } }] }],
+  });
+  const { written } = await change(
+    file,
+    { find: "Eggs", replace: "Eggs / Milk" },
+    { find: "Bowl", replace: "Bowl / pan" },
+  );
+  const texts = partsOf(written)["word/document.xml"]!.match(/(?<=<w:t[^>]*>)[^<]+/g);
+  expect(texts).toEqual(["Flour", "Eggs", "Milk", "Bowl / pan"]);
+});
+
 test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| Ann | Bob |"])(
   "a text that is written below %j stands behind the table",
   async (find) => {

@@ -44,8 +44,10 @@ export function replaceOnce<Tree>(
       tree,
       rows.map((row) => replaceOnce(tree, { ...row, all }, change)),
     );
-  // The paragraphs of a cell are shown with " / " between them.
-  const inCells = [find, replace].map((text) => text.replaceAll(" / ", "\n")) as [string, string];
+  const inCells = [find, replace].map((text) => text.replaceAll(betweenLines, "\n")) as [
+    string,
+    string,
+  ];
   const attempts = [
     ...listAttempts(find, replace),
     ...(inCells[0] === find ? [] : listAttempts(...inCells)),
@@ -103,6 +105,8 @@ function joinChanges<Part>(old: Part, versions: Part[]): Part {
   ) as Part;
 }
 
+/** So the paragraphs of a cell are shown. */
+const betweenLines = " / ";
 const outerBreaks = /^\s*\n|\n\s*$/g;
 
 /** A change, with how many places it has found. */
@@ -131,9 +135,10 @@ function listAttempts(find: string, replace: string): Attempt[] {
       count: 0,
       change(texts, place) {
         const isCell = place === "cell";
+        const hasLines = isCell && texts.length > 1 && !find.includes(betweenLines);
         const write = (where: Surroundings) =>
           readReplacement(
-            replace,
+            hasLines ? replace.replaceAll(betweenLines, "\n") : replace,
             isCell ? { lineMark: "typed", ...quote, typedText: undefined } : quote,
             {
               ...where,
