@@ -135,6 +135,16 @@ test("the model hears that a document shows its HTML as text", async () => {
   expect(await create("Dear <Name>,<br>a < b <!-- number: 2.1 -->")).not.toMatch(remark);
 });
 
+test.each([
+  [String.raw`Solve $\frac{3}{4}x = 6$.`, true],
+  [String.raw`It is \(3 \times 4\).`, true],
+  ["Solve $x^2 = 4$.", true],
+  ["Dear\n{{Name}}, it costs $5 or $6, see C:\\docs.", false],
+])("the model hears that a document shows its LaTeX as text: %j", async (markdown, isLatex) => {
+  const result = await open().call("create_document", { filename: "a", markdown });
+  expect(result.includes("LaTeX as text")).toBe(isLatex);
+});
+
 test("the model hears which amounts stayed texts", async () => {
   const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });

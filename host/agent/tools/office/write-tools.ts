@@ -76,6 +76,9 @@ const picture = /!\[[^\]]*\]\(/;
 /** Of HTML and LaTeX, what models write beside Markdown. "<Name>" is a text to fill in. */
 const otherMarkup = /<(?:!--|\/?(?:center|div|font|span|su[bp]|u)\b)|\\(?:newpage|pagebreak)\b/i;
 
+/** In JSON, which writes each backslash twice. */
+const latex = /\\\\(?:[a-z]+\{|times\b|cdot\b)|\$[^$\n]+\^[^$\n]+\$/i;
+
 /** For the model, whose texts are Markdown: what a file shows in another way than that means it. */
 function describeMarkup(input: object): string {
   const texts = withoutSideNotes(JSON.stringify(input));
@@ -84,6 +87,8 @@ function describeMarkup(input: object): string {
       "Of your pictures, it shows only the descriptions: the office tools can't add any.",
     otherMarkup.test(texts) &&
       "It shows your HTML as text: the office tools read only Markdown, and can't add page breaks.",
+    latex.test(texts) &&
+      "It shows your LaTeX as text: write formulas with plain signs, as in x² + 3/4 = √7.",
   ];
   return remarks.filter(Boolean).join("\n");
 }
