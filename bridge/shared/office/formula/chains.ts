@@ -1,8 +1,8 @@
 // A running balance adds something of its row to another one of its column, as =D8+B9-C9 does. These stay a chain when an
 // entry is added, moved or removed. All other formulas are what they are in other spreadsheet programs.
-import { cellAddress, type CellPosition, isInRange } from "./addresses.ts";
+import { type CellPosition, isInRange } from "./addresses.ts";
 import { formulasOfRow } from "./affected-cells.ts";
-import { changeReferences, constantOf, hasFigure, isFormula, shiftCell } from "./cell-values.ts";
+import { changeReferences, constantOf, hasFigure, isFormula } from "./cell-values.ts";
 import type { Span } from "./moves.ts";
 import { findInputs, type Reference, rewriteReferences, shiftReference } from "./references.ts";
 import {
@@ -151,9 +151,43 @@ export function copyToRow(
   return copied.text.includes("#REF!") || namedCells(copied).some(isHeading) ? undefined : copied;
 }
 
+/** A sum so far as that of the first entry, so many rows further down: it has nothing before it in the named row. */
+const beginSum = (cell: SheetCell, named: number, rows: number): SheetCell =>
+  changeReferences(cell, (formula) =>
+    rewriteReferences(formula, (reference) =>
+      rowOf(reference) === named ? undefined : shiftReference(reference, rows, 0),
+    )
+      .replaceAll("#REF!", "0")
+      .replace(/([=(,])0\+/g, "$1"),
+  );
+
 /**
- * An entry that is put before the first one of a list with sums so far, where none is before it, as =B2, begins with nothing.
- * The former first one adds the sum that is now before it, which is only in `placed`, and what else reads that does so, too.
+ * Whether the first sum so far only adds a part of what the next one does, as =B2 before =D2+B3-C3. It may be typed, where it is
+ * an amount of its row. =500+B2 has more in it, and =D2+B3*10% is no sum: it may go on from the goal of a first year.
+ */
+function isPartOf(
+  grid: Grid,
+  { row, col }: CellPosition,
+  next: SheetCell,
+  nextRow: number,
+): boolean {
+  const first = cellAt(grid, { row, col });
+  const read = columnsRead(formulaIn(next), nextRow);
+  const valueAt = (each: number) => constantOf(cellAt(grid, { row, col: each }));
+  const added = isFormula(first)
+    ? columnsRead(formulaIn(first), row)
+    : read.filter((each) => valueAt(each) === constantOf(first));
+  const others = rewriteReferences(isFormula(first) ? formulaIn(first) : "", (reference) =>
+    rowOf(reference) === row ? undefined : reference,
+  );
+  const isSum = !/\d/.test(others) && !/[*/^%]/.test(formulaIn(next));
+  return isSum && added.length > 0 && added.every((each) => read.includes(each));
+}
+
+/**
+ * An entry that is put before the first one of its list, whose balance has none before it, as =B2, begins the list. Where that
+ * has an opening balance or another formula, a moved one goes on from it, and the others from the moved one, as in other
+ * spreadsheet programs. The new ones are only in `placed`.
  */
 export function beginChain(
   grid: Grid,
@@ -166,48 +200,40 @@ export function beginChain(
   if (!balance) return [];
   const { col } = balance;
   const step = Math.sign(at.row - balance.row);
-  const next = (from: number) => nextFilled(target, from, [col], step) ?? -1;
   const before = (from: number) => balanceBefore(target, { row: from, col }) ?? -1;
-  const first = next(row);
+  const hasBefore = hasFigure(
+    cellAt(target, { row: nextFilled(target, row, [col], -step) ?? -1, col }),
+  );
+  const first = nextFilled(target, row, [col], step) ?? -1;
   const last = first - step;
   // Further down may be the total of a list without entries.
-  if (last !== row && !isFilled(placed, { row: last, col })) return [];
+  if (hasBefore || (last !== row && !isFilled(placed, { row: last, col }))) return [];
+  const following = [...target.keys()].filter((each) => before(each) === first);
+  const second = step > 0 ? following[0] : following.at(-1);
   const former = cellAt(target, { row: first, col });
-  const isFirst = former === cellAt(grid, balance) || before(next(first)) === first;
-  if (!isFirst || hasFigure(cellAt(target, { row: before(first), col }))) return [];
-  const begin = (from: number) =>
-    changeReferences(cellAt(grid, { row: at.row, col: from }), (formula) =>
-      rewriteReferences(formula, (reference) =>
-        rowOf(reference) === balance.row ? undefined : shiftReference(reference, row - at.row, 0),
-      )
-        .replaceAll("#REF!", "0")
-        .replace(/([=(,])0\+/g, "$1"),
-    );
-  const sum = begin(col);
-  const added = amountOf(target, { row: first, col }, columnsRead(formulaIn(sum), row));
-  // Others go on from a level, as =B2+C3*10% from a goal of the first year.
-  const isSum = !/[*/^%]/.test(formulaIn(sum)) || isSame(sum, shiftCell(former, row - first, 0));
-  if (!added || !isSum) return [];
-  const following =
-    at.col === col
-      ? { text: `=${cellAddress({ row: last, col })}+${added}` }
-      : copyToRow(grid, at, first, placeCells(placed, [{ row, col, cell: sum }]));
-  const { style } = cellAt(target, { row: first, col: at.col });
-  return [
-    { row, col: at.col, cell: begin(at.col) },
-    ...(following ? [{ row: first, col: at.col, cell: { ...following, style } }] : []),
+  if (former !== cellAt(grid, balance) && second === undefined) return [];
+  const [cell, sum] = [cellAt(grid, at), cellAt(grid, { row: at.row, col })];
+  const [read, added] = [
+    columnsRead(formulaIn(sum), at.row),
+    columnsRead(formulaIn(former), first),
   ];
-}
-
-/** What the first entry of a list adds, whose sum may be typed. An opening balance is no entry. */
-function amountOf(grid: Grid, { row, col }: CellPosition, cols: number[]): string | undefined {
-  const sum = cellAt(grid, { row, col });
-  const formula = formulaIn(sum);
-  if (isFormula(sum)) return columnsRead(formula, row).length > 0 ? formula.slice(1) : undefined;
-  const typed = cols.find(
-    (each) => constantOf(cellAt(grid, { row, col: each })) === constantOf(sum),
-  );
-  return typed === undefined ? undefined : cellAddress({ row, col: typed });
+  const isAlike = String([...new Set(read)]) === String([...new Set(added)]);
+  const isFirst = !hasFigure(cellAt(target, { row: before(first), col }));
+  if (!isFirst || !(isAlike || isPartOf(target, { row: first, col }, sum, at.row))) {
+    if (isFilled(target, at)) return [];
+    const begun = goOnFrom(cell, balance.row, first, row - at.row);
+    const isRead = at.col === col && second !== undefined;
+    const joined = isRead ? entryAfter(target, second, { row: first, col }, last) : [];
+    return [{ row, col: at.col, cell: begun }, ...joined];
+  }
+  const begun = isAlike ? goOnFrom(former, first, row) : beginSum(sum, balance.row, row - at.row);
+  const own = at.col === col ? begun : beginSum(cell, balance.row, row - at.row);
+  const kept = cellAt(target, { row: first, col: at.col });
+  const next = copyToRow(grid, at, first, placeCells(placed, [{ row, col, cell: begun }]));
+  return [
+    { row, col: at.col, cell: own },
+    { row: first, col: at.col, cell: { ...(next ?? kept), style: kept.style } },
+  ];
 }
 
 /** Lets running balances go on through new entries, and without those that are gone. No row has moved since `before`. */
@@ -331,7 +357,11 @@ export const sortBalances = (
       }
       // The first one has none before it. So they stay in their places.
       const cell = cellAt(before, { row, col });
-      const copied = copyToRow(before, { row, col }, place.row, sorted) ?? cell;
+      const next = was.find((each) => balanceBefore(before, { row: each, col }) === row) ?? -1;
+      const following = cellAt(before, { row: next, col });
+      const copied = isPartOf(before, { row, col }, following, next)
+        ? beginSum(following, row, place.row - next)
+        : (copyToRow(before, { row, col }, place.row, sorted) ?? cell);
       return { ...place, cell: { ...copied, style: cellAt(sorted, place).style } };
     });
     // The closing balance repeats the last one.

@@ -478,7 +478,7 @@ function insertRow(
     const second = { row: nextFilled(grid, row + 1, [col], 1) ?? -1, col };
     const isGiven = (cells[col] ?? null) !== null;
     const joined = cells[col] === "" ? [] : beginChain(grid, second, row, grid, withNew);
-    return joined.filter((one) => !isGiven || one.row !== row);
+    return isGiven ? joined.filter((one) => one.row === row + 1) : joined;
   });
   const filled = place(moved, index, [...formulas, ...placed, ...begun]);
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);

@@ -948,26 +948,52 @@ test.each([
 });
 
 test.each([
-  ["=A2", "=C2-B3", "=C3-B4"],
-  ["=A2", "=C2+A3-B3", "=C3+A4-B4"],
-  ["5", "=C2+A3-B3", "=C3+A4-B4"],
-])("a payment above the first receipt counts in the balances %s, %s", async (...balances) => {
-  stubClipboard();
+  [
+    ["=A2", "=C2+A3-B3", "=C3+A4-B4"],
+    [-2, 3, 2],
+  ],
+  [
+    ["5", "=C2+A3-B3", "=C3+A4-B4"],
+    [-2, 3, 2],
+  ],
+  // Here it goes on from the first receipt, as in other spreadsheet programs.
+  [
+    ["=A2", "=C2-B3", "=C3-B4"],
+    [3, 5, 2],
+  ],
+])(
+  "a payment that is moved above the first receipt counts in the last balance of %j",
+  async (formulas, sums) => {
+    stubClipboard();
+    const session = openCosts();
+    addSheet(session);
+    const amounts = [
+      ["5", ""],
+      ["", "1"],
+      ["", "2"],
+    ];
+    const rows = amounts.map((cells, row) => [...cells, formulas[row]!]);
+    typeRows(session, [["In", "Out", "Balance"], ...rows]);
+    session.select({ row: 3, col: 0 }, { row: 3, col: 2 });
+    cut(session);
+    insertRow(session, 1, 1);
+    session.select({ row: 1, col: 0 });
+    await paste(session);
+    expect(session.values.slice(1, 4).map((cells) => cells[2])).toEqual(sums);
+  },
+);
+
+test("a payment that is sorted above the first receipt counts in the balances", () => {
   const session = openCosts();
   addSheet(session);
-  const amounts = [
-    ["5", ""],
-    ["", "1"],
-    ["", "2"],
-  ];
-  const rows = amounts.map((cells, row) => [...cells, balances[row]!]);
-  typeRows(session, [["In", "Out", "Balance"], ...rows]);
-  session.select({ row: 3, col: 0 }, { row: 3, col: 2 });
-  copy(session);
-  insertRow(session, 1, 1);
-  session.select({ row: 1, col: 0 });
-  await paste(session);
-  expect(session.values.slice(1, 5).map((cells) => cells[2])).toEqual([-2, 3, 2, 0]);
+  typeRows(session, [
+    ["In", "Out", "Balance"],
+    ["5", "", "=A2"],
+    ["3", "", "=C2+A3-B3"],
+    ["", "1", "=C3+A4-B4"],
+  ]);
+  sortByColumn(session, 1, 1);
+  expect(session.values.slice(1, 4).map((cells) => cells[2])).toEqual([-1, 4, 7]);
 });
 
 test("the closing balance counts new and moved receipts where each balance adds up all rows", async () => {
