@@ -9,6 +9,8 @@ const interactive =
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
 const longestLabel = 80;
+/** Whoever adds to a text writes the field anew, and would lose what he has not read. */
+const longestValue = 4_000;
 const longestSurroundings = 60;
 /** What holds more text, and more buttons and links, is no row but a section of the page. */
 const longestRow = 200;
@@ -79,7 +81,10 @@ export function elementIndexOverlayScript(): ReadElement[] {
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .filter(({ box }) => box.width > 0 && box.height > 0)
     .filter(({ element }) => element.checkVisibility({ visibilityProperty: true }));
-  const labels = labelAll(visible.map(({ element }) => element));
+  const labels = labelAll(
+    visible.map(({ element }) => element),
+    longestValue,
+  );
   const found = visible.map((entry) => ({
     ...entry,
     text: labels.get(entry.element) ?? "",
@@ -182,14 +187,19 @@ function entriesBefore(field: HTMLElement): string {
  * Takes the elements in the order of the page. Where several have one name, such as "Delete" in each row of
  * a table, the text of its row tells which one each is.
  */
-function labelAll(elements: readonly HTMLElement[]): Map<HTMLElement, string> {
+function labelAll(
+  elements: readonly HTMLElement[],
+  mostOfValue = longestLabel,
+): Map<HTMLElement, string> {
   const labels = new Map<HTMLElement, string>();
   for (const [name, alike] of Map.groupBy(elements, nameOf))
     for (const [place, element] of alike.entries()) {
       const others = [alike[place - 1], alike[place + 1]].filter((other) => other !== undefined);
       labels.set(
         element,
-        [labelOf(element, name), surroundingsOf(element, name, others)].filter(Boolean).join(" "),
+        [labelOf(element, name, mostOfValue), surroundingsOf(element, name, others)]
+          .filter(Boolean)
+          .join(" "),
       );
     }
   return labels;
@@ -223,9 +233,12 @@ export function labelOfMapped(element: HTMLElement): string {
   return labelAll(mapped).get(element) ?? labelOf(element);
 }
 
-function labelOf(element: HTMLElement, name = nameOf(element)): string {
-  const text = [name, valueOf(element)].filter(Boolean).join(": ");
-  return [text.slice(0, longestLabel).toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
+function labelOf(element: HTMLElement, name = nameOf(element), mostOfValue = longestLabel): string {
+  const value = valueOf(element);
+  const unread = value.length - mostOfValue;
+  const shown = value.slice(0, mostOfValue) + (unread > 0 ? ` … (${unread} more characters)` : "");
+  const text = [name.slice(0, longestLabel), shown].filter(Boolean).join(": ");
+  return [text.toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
 }
 
 const holdsValue = (element: HTMLElement) =>

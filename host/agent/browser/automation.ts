@@ -452,10 +452,13 @@ function formatReading(
   maxLength: number,
 ): string {
   const closed = leftOut.map((site) => `Left out: a frame of ${site}.`);
+  // A letter keeps its lines when it is written anew.
+  const textOf = ({ tag, text }: (typeof elements)[number]) =>
+    tag === "textarea" ? text : text.replaceAll(/\s+/g, " ");
   const format = (shown: typeof elements, ...notes: string[]) =>
     [
       `${title} (${url})`,
-      ...shown.map(({ index, tag, text }) => `[${index}] ${tag} ${text.replaceAll(/\s+/g, " ")}`),
+      ...shown.map((element) => `[${element.index}] ${element.tag} ${textOf(element)}`),
       ...closed,
       ...notes,
     ].join("\n");

@@ -196,6 +196,17 @@ describe("the agent's tool", () => {
     expect(await run("read_page")).toMatch(/^\[899\] a An article$/m);
   });
 
+  test("reads a whole letter in a field, since whoever adds to it writes all of it anew", async () => {
+    const letter = "We need towels.\n".repeat(20) + "At the back gate.";
+    await evaluate(`document.body.innerHTML = '<textarea></textarea><textarea></textarea>';
+      const [letter, book] = document.querySelectorAll("textarea");
+      letter.value = ${JSON.stringify(letter)};
+      book.value = "a".repeat(4_321)`);
+    const reading = await run("read_page");
+    expect(reading).toContain(`[0] textarea ${letter}\n`);
+    expect(reading).toContain("aaa … (321 more characters)");
+  });
+
   test("tells the equal buttons of a list apart, and shows the options of any", async () => {
     await run("open_tab", { url: site() });
     const rows = ["Ada Lovelace", "Grace Hopper"].map(
