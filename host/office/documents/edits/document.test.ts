@@ -733,6 +733,13 @@ test("beside a typed number, a new heading and a new list are no text", async ()
   expect(texts).toEqual([quote, "Part B", "2. Draw:", "a line"]);
 });
 
+test("a new number goes on counting as it is typed", async () => {
+  const file = await fileOf("<w:r><w:t>1. Solve it.</w:t></w:r>", "Take a pen.");
+  const find = "Take a pen.";
+  const { written } = await change(file, { find, replace: `${find}\n\n2. Draw it.` });
+  expect(partsOf(written)["word/document.xml"]).toContain(">2. Draw it.<");
+});
+
 test("a list that is added to sections that change places gets signs of its own", async () => {
   const file = await fileOf("# Roof", "It leaks.", "# Trip", "By bus.");
   const [first, second] = ["# Roof\n\nIt leaks.", "# Trip\n\nBy bus."];

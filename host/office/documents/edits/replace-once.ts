@@ -135,11 +135,14 @@ function listAttempts(find: string, replace: string): Attempt[] {
       count: 0,
       change(texts, place) {
         const isCell = place === "cell";
+        const counted = hasLineMark || !goesOnCounting(texts, replace) ? {} : typedNumbers;
         const hasLines = isCell && texts.length > 1 && !find.includes(betweenLines);
         const write = (where: Surroundings) =>
           readReplacement(
             hasLines ? replace.replaceAll(betweenLines, "\n") : replace,
-            isCell ? { lineMark: "typed", ...quote, typedText: undefined } : quote,
+            isCell
+              ? { lineMark: "typed", ...quote, typedText: undefined }
+              : { ...quote, ...counted },
             {
               ...where,
               isInLine: where.isInLine || isCell,
@@ -188,6 +191,15 @@ function listAttempts(find: string, replace: string): Attempt[] {
     inTexts(text, sign),
     inRows,
   ];
+}
+
+const typedNumbers = { lineMark: "typed", typedText: "1. " } as const;
+
+/** Whether the new text begins with "6." somewhere below a line where somebody has typed "5.". */
+function goesOnCounting(texts: readonly string[], written: string): boolean {
+  const [, number, sign] = /^(\d+)([.)]) /m.exec(written) ?? [];
+  const before = `${Number(number) - 1}${sign} `;
+  return texts.some((text) => text.startsWith(before));
 }
 
 /** Signs in the text of the file say nothing of its looks, and nor does a single one that is new beside a plain quote. */
