@@ -227,7 +227,7 @@ export async function readCommandVariables(
   const names = Object.keys(variables).join(", ");
   if (!names || !named.includes(".env") || named.includes(envLocalName)) return variables;
   throw new Error(
-    `Nothing was run. The preview has other values of ${names} than .env: those of .env.local. To use these, name .env.local, too. To use those of .env, name a copy of it, such as .env.production.`,
+    `Nothing was run. The preview has other values of ${names} than .env: those of .env.local. To use these, name .env.local, too. To use those of .env, name a copy of it, such as .env.live.local.`,
   );
 }
 
