@@ -487,11 +487,12 @@ test("the agent creates, lists and runs bots", async () => {
   expect(await run).toContain("declined");
   expect(loadTask(id).lastChatId).toBeNull();
   writeSettings({ agentToolConsents: { run_coworker_bot: "always" } });
-  const answer = model.stream("All is well");
+  const answer = model.stream();
+  model.reply("All is well");
   expect(await call("run_coworker_bot", { bot_id: id })).toContain("triggered successfully");
   await answer.requested;
   expect(await report()).toContain("Status: running");
-  answer.end();
+  answer.endWithToolCall("list_files", {});
   await waitForChatActorIdle(loadTask(id).lastChatId!);
   expect(await report()).toMatch(/Status: completed\n[^]*Snippet:\nAll is well$/);
   expect(await call("run_coworker_bot", { bot_id: 999 })).toBe(

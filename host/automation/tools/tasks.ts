@@ -2,6 +2,7 @@ import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
+import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { findComposedAddress } from "#host/agent/tools/composed-texts.ts";
@@ -20,7 +21,6 @@ import { isAtWork, openRuns, runTaskNow } from "../tasks/run-task.ts";
 import { noteChange } from "../turn-changes.ts";
 
 const maxListedBots = 100;
-const maxSnippetLength = 1500;
 
 const offeredBotTypes = botTypeSchema.extract([
   "sentinel",
@@ -171,7 +171,8 @@ const getCoworkerReportTool = defineTool({
       `Last Run: ${bot.lastRunAt ? formatLocalTime(bot.lastRunAt) : "Never"}`,
       `Summary: ${bot.lastResultSummary || "None"}`,
       "Latest Output Snippet:",
-      answer?.content.slice(0, maxSnippetLength) ?? "No output available yet.",
+      // Before it come the files and pages that the bot has read.
+      stripModelMarkup(answer?.content ?? "") || "No output available yet.",
     ].join("\n");
   },
 });
