@@ -579,17 +579,21 @@ test("a reference to a clause that is gone stays as the text that it shows", asy
 });
 
 test.each([
-  { numbers: [undefined, 1, 2], counted: ["1", "2"] },
-  { numbers: [1, 3, 4], counted: ["1"] },
+  { numbers: [undefined, 1, 2, 1], counted: ["1", "2", "Figure 1"] },
+  { numbers: [1, 3, 4, 3], counted: ["1", "Figure 3"] },
+  { numbers: [1, 2, 3, 3], counted: ["1", "2", "3"] },
 ])(
   "figures $numbers have these numbers also when Word counts them",
   async ({ numbers, counted }) => {
     const parts = partsOf(await readForeignFile("contract.docx"));
+    const field = (code: string, text: string | number) =>
+      `<w:fldSimple w:instr=" ${code} "><w:r><w:t>${text}</w:t></w:r></w:fldSimple>`;
     const captions = [1, 2, 3].map((number) => {
-      const result = `<w:r><w:t>${number}</w:t></w:r>`;
-      return `<w:p><w:r><w:t>Figure </w:t></w:r><w:fldSimple w:instr=" SEQ Figure \\* ARABIC ">${result}</w:fldSimple></w:p>`;
+      const text = `<w:r><w:t>Figure </w:t></w:r>${field("SEQ Figure \\* ARABIC", number)}`;
+      return `<w:p><w:bookmarkStart w:id="9${number}" w:name="_Ref${number}"/>${text}<w:bookmarkEnd w:id="9${number}"/></w:p>`;
     });
-    const body = `<w:body>${captions.join("")}`;
+    const reference = `<w:p>${field("REF _Ref2 \\h", "Figure 2")}</w:p>`;
+    const body = `<w:body>${captions.join("")}${reference}`;
     parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", body);
     const tree = await parseOfficeDocument(pack(parts));
     const paragraphs = paragraphsOf(tree);
@@ -599,7 +603,7 @@ test.each([
     const written = await generateOfficeDocument(tree);
     const markup = partsOf(written)["word/document.xml"]!;
     const fields = markup.match(/<w:fldSimple.*?<\/w:fldSimple>/gs) ?? [];
-    expect(fields.map((field) => field.replaceAll(/<.*?>/g, ""))).toEqual(counted);
+    expect(fields.map((each) => each.replaceAll(/<.*?>/g, ""))).toEqual(counted);
     const texts = paragraphsOf(await parseOfficeDocument(written)).map((each) =>
       collectOfficeText(each).join(""),
     );

@@ -8,10 +8,13 @@ export interface Field {
   instruction: string;
 }
 
+const asShown = String.raw`(?:\s+\\(?:h|\*\s*(?:ARABIC|MERGEFORMAT)))*\s*$`;
 /** Counts figures or tables, by the name of what it counts. */
-export const counter = /^\s*SEQ\s+(\S+)(?:\s+\\\*\s*(?:ARABIC|MERGEFORMAT))*\s*$/i;
-/** Stands behind a number that was written into one, until `settleCounts` has seen it. */
-export const writtenCount = "\uFFFE";
+export const counter = new RegExp(String.raw`^\s*SEQ\s+(\S+)${asShown}`, "i");
+/** Shows a text that has a name, such as the number of a figure. */
+export const quotation = new RegExp(String.raw`^\s*REF\s+(\S+)${asShown}`, "i");
+/** Stands behind what was written into one of these, until `settleFields` has seen it. */
+export const writtenResult = "\uFFFE";
 
 export function fieldsIn(paragraph: XmlElement): Field[] {
   const fields: Field[] = [];

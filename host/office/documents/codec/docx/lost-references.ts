@@ -1,7 +1,7 @@
 import type { OfficePackage } from "../office-package.ts";
-import { child, descendants, type XmlElement } from "../xml-reader.ts";
+import { child, descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { innerXml, replaceInside, type Replacement } from "../xml-writer.ts";
-import { counter, fieldsIn, writtenCount } from "./fields.ts";
+import { counter, fieldsIn, quotation, writtenResult } from "./fields.ts";
 
 const bookmark = /<\w+:bookmarkStart\b[^>]*?\b\w+:name="([^"]+)"/g;
 const partWithText = /^(?:header|footer|footnotes|endnotes)$/;
@@ -34,34 +34,48 @@ export function keepLostReferences(
 }
 
 /**
- * The number of a figure that was written anew still counts where word processors come to the same. Elsewhere, such as
- * below a new figure with a typed number, it stays as a text.
+ * What was written in the place of a figure's number, or of a reference to that, is still made anew where word
+ * processors come to the same. Elsewhere, such as below a new figure with a typed number, it stays as a text.
  */
-export function settleCounts(archive: OfficePackage, path: string): void {
+export function settleFields(archive: OfficePackage, path: string): void {
   for (const part of partsWithText(archive, path)) {
-    if (!archive.text(part).includes(writtenCount)) continue;
+    if (!archive.text(part).includes(writtenResult)) continue;
     const root = archive.xml(part);
     const counts = new Map<string, number>();
+    const textAt = readNamedTexts(root);
     const changes = descendants(root, "p")
       .flatMap(fieldsIn)
-      .flatMap((field) => {
-        const [, name] = counter.exec(field.instruction) ?? [];
-        if (!name) return [];
-        const next = (counts.get(name) ?? 0) + 1;
-        const shown = field.parts.map(textOf).join("");
-        if (shown.includes(writtenCount) && shown !== `${next}${writtenCount}`)
-          return field.parts.flatMap(withoutField);
-        counts.set(name, next);
+      .flatMap(({ parts, instruction }) => {
+        const [, counted] = counter.exec(instruction) ?? [];
+        const [, quoted = ""] = quotation.exec(instruction) ?? [];
+        const count = (counts.get(counted ?? "") ?? 0) + 1;
+        const shown = textOf(parts.flatMap((each) => descendants(each, "t")));
+        const isWritten = shown.includes(writtenResult);
+        if (isWritten && withoutSigns(shown) !== (counted ? String(count) : textAt(quoted)))
+          return parts.flatMap(withoutField);
+        if (counted) counts.set(counted, count);
         return [];
       });
-    archive.setContent(part, replaceInside(root, changes).replaceAll(writtenCount, ""));
+    archive.setContent(part, withoutSigns(replaceInside(root, changes)));
   }
 }
 
-const textOf = (part: XmlElement) =>
-  descendants(part, "t")
-    .map(({ text }) => text)
-    .join("");
+const textOf = (texts: XmlElement[]) => texts.map(({ text }) => text).join("");
+const withoutSigns = (text: string) => text.replaceAll(writtenResult, "");
+
+function readNamedTexts(root: XmlElement): (name: string) => string {
+  const [starts = [], ends = [], texts = []] = ["bookmarkStart", "bookmarkEnd", "t"].map((name) =>
+    descendants(root, name),
+  );
+  return (name) => {
+    const start = starts.find((each) => prefixedAttribute(each, "name") === name);
+    const id = start && prefixedAttribute(start, "id");
+    const end = ends.find((each) => prefixedAttribute(each, "id") === id);
+    if (!start || !end) return "";
+    const own = texts.filter((each) => each.start > start.start && each.start < end.start);
+    return withoutSigns(textOf(own));
+  };
+}
 
 const partsWithText = (archive: OfficePackage, path: string) => [
   path,

@@ -11,7 +11,7 @@ import { isSameData } from "../values.ts";
 import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
 import { keepEditedFields, noteFields } from "./bound-fields.ts";
 import { dropDeletedNotes, dropSignsOfEmptied, findReferences } from "./deleted-notes.ts";
-import { findBookmarks, keepLostReferences, settleCounts } from "./lost-references.ts";
+import { findBookmarks, keepLostReferences, settleFields } from "./lost-references.ts";
 import { w } from "./markup.ts";
 import { recogniseMoved } from "./moved-paragraphs.ts";
 import { orderNotes } from "./note-order.ts";
@@ -63,7 +63,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   dropDeletedNotes(archive, path, references);
   orderNotes(archive, path, references);
   keepLostReferences(archive, path, findBookmarks(root.source));
-  settleCounts(archive, path);
+  settleFields(archive, path);
   archive.title = title;
   keepEditedFields(archive, path, fields);
   if (tree.objects) showObjects(archive);

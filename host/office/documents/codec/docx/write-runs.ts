@@ -4,7 +4,14 @@ import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
 import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, replaceInside, type Replacement, rewrite } from "../xml-writer.ts";
-import { closedTextsIn, counter, type Field, runsOfField, writtenCount } from "./fields.ts";
+import {
+  closedTextsIn,
+  counter,
+  type Field,
+  quotation,
+  runsOfField,
+  writtenResult,
+} from "./fields.ts";
 import { w } from "./markup.ts";
 import { isLikeText, type ParsedRun, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
@@ -155,10 +162,9 @@ function keepWrittenText(
     wordBefore.test(newText.slice(0, at)) &&
     wordBehind.test(newText.slice(at + oldText.length));
   if (!isKept && openText.test(instruction)) return;
-  const number = own.find((run) => run.pieces.length > 0);
-  if (number && counter.test(instruction) && /^\d+$/.test(newText)) {
-    const markup = markups.get(number.old.element) ?? "";
-    markups.set(number.old.element, markup.replace("</w:t>", `${writtenCount}$&`));
+  const result = own.find((run) => markups.get(run.old.element)?.includes("</w:t>"))?.old.element;
+  if (result && !isKept && (counter.test(instruction) || quotation.test(instruction))) {
+    markups.set(result, markups.get(result)!.replace("</w:t>", `${writtenResult}$&`));
     return;
   }
 
