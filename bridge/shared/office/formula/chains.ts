@@ -346,6 +346,9 @@ export const sortBalances = (
     if (read.length === 0 || read.length < was.length - 1) return [];
     const step = Math.sign(read[0]! - was[0]!);
     const beforeFirst = read.at(step < 0 ? 0 : -1)!;
+    const readBy = (row: number) => balanceBefore(before, { row, col });
+    const start = was.find((row) => readBy(row) === undefined);
+    const second = was.find((row) => readBy(row) === start) ?? -1;
     const kept = was.flatMap((row, index) => {
       const place = { row: now[index]!, col };
       if (read.length === was.length) {
@@ -357,11 +360,11 @@ export const sortBalances = (
       }
       // The first one has none before it. So they stay in their places.
       const cell = cellAt(before, { row, col });
-      const next = was.find((each) => balanceBefore(before, { row: each, col }) === row) ?? -1;
-      const following = cellAt(before, { row: next, col });
-      const copied = isPartOf(before, { row, col }, following, next)
-        ? beginSum(following, row, place.row - next)
-        : (copyToRow(before, { row, col }, place.row, sorted) ?? cell);
+      const following = cellAt(before, { row: second, col });
+      const copied =
+        row === start && isPartOf(before, { row, col }, following, second)
+          ? beginSum(following, row, place.row - second)
+          : (copyToRow(before, { row, col }, place.row, sorted) ?? cell);
       return { ...place, cell: { ...copied, style: cellAt(sorted, place).style } };
     });
     // The closing balance repeats the last one.
