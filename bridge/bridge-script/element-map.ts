@@ -19,6 +19,13 @@ const longestAround = 400;
 
 type Root = Document | ShadowRoot;
 
+/** Whoever does not know that there is more would take the beginning for all of it. */
+export const cutText = (text: string, most: number): string =>
+  (text.length > most
+    ? `${text.slice(0, most)} … (${text.length - most} more characters)`
+    : text
+  ).toWellFormed();
+
 export const contentOf = (element: Element) =>
   element.matches("iframe, frame") ? (element as HTMLIFrameElement).contentDocument : null;
 
@@ -234,11 +241,9 @@ export function labelOfMapped(element: HTMLElement): string {
 }
 
 function labelOf(element: HTMLElement, name = nameOf(element), mostOfValue = longestLabel): string {
-  const value = valueOf(element);
-  const unread = value.length - mostOfValue;
-  const shown = value.slice(0, mostOfValue) + (unread > 0 ? ` … (${unread} more characters)` : "");
-  const text = [name.slice(0, longestLabel), shown].filter(Boolean).join(": ");
-  return [text.toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
+  const value = cutText(valueOf(element), mostOfValue);
+  const text = [name.slice(0, longestLabel).toWellFormed(), value].filter(Boolean).join(": ");
+  return [text, stateOf(element)].filter(Boolean).join(" ");
 }
 
 const holdsValue = (element: HTMLElement) =>

@@ -4,6 +4,7 @@ import type { PageActions, Gesture } from "../shared/embedded-view.ts";
 import { isGuardedAddress } from "../shared/guarded-address.ts";
 import {
   contentOf,
+  cutText,
   elementIndexOverlayScript,
   filledFields,
   findMappedElement,
@@ -315,12 +316,7 @@ const actions: PageActions = {
   readText: () => ({
     url: location.href,
     title: document.title,
-    text: reachableRoots()
-      .map(textOf)
-      .filter(Boolean)
-      .join("\n\n")
-      .slice(0, longestText)
-      .toWellFormed(),
+    text: cutText(reachableRoots().map(textOf).filter(Boolean).join("\n\n"), longestText),
     leftOut: namesOfClosedFrames(),
   }),
   removeBadges,

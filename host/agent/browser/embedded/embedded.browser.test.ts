@@ -196,7 +196,7 @@ describe("the agent's tool", () => {
     expect(await run("read_page")).toMatch(/^\[899\] a An article$/m);
   });
 
-  test("reads a whole letter in a field, since whoever adds to it writes all of it anew", async () => {
+  test("reads a whole letter in a field, and is told what is left out of a longer text", async () => {
     const letter = "We need towels.\n".repeat(20) + "At the back gate.";
     await evaluate(`document.body.innerHTML = '<textarea></textarea><textarea></textarea>';
       const [letter, book] = document.querySelectorAll("textarea");
@@ -205,6 +205,9 @@ describe("the agent's tool", () => {
     const reading = await run("read_page");
     expect(reading).toContain(`[0] textarea ${letter}\n`);
     expect(reading).toContain("aaa … (321 more characters)");
+
+    await evaluate("document.body.textContent = 'a'.repeat(50_010)");
+    expect(await run("cache_content")).toContain("aaa … (10 more characters)");
   });
 
   test("tells the equal buttons of a list apart, and shows the options of any", async () => {
