@@ -79,6 +79,9 @@ const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
   !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
+const isBold = (runs: readonly WrittenRun[]) =>
+  runs.every(({ text, bold }) => bold || !text.trim());
+
 const typedNumber =
   /^((?:§+\s?|[\p{Lu}\p{Lo}]\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.):]?)([^\S\n]+)/u;
 
@@ -125,8 +128,17 @@ export function createParagraph(
     other?.reference === list?.reference && (other?.level ?? 0) === (list?.level ?? 0);
   const alike = [near, ...nearestFirst(models(), near)];
   const form = heading || numbering ? undefined : formOfNumber(changed.text);
+  const { runs: said = [] } = changed;
+  const isOpen = said.every(({ bold }) => bold === undefined) && isBold(runsOf(near));
   const clause =
-    form && alike.find((each) => isPlain(each) && formOfNumber(textOf(runsOf(each))) === form);
+    form &&
+    alike.find(
+      (each) =>
+        isPlain(each) &&
+        formOfNumber(textOf(runsOf(each))) === form &&
+        // "§ 4 applies." is no title.
+        (isOpen || isBold(runsOf(each)) === isBold(said)),
+    );
   const model =
     clause || (goesOn ? near : ((list && alike.find(isPeer)) ?? alike.slice(1).find(isAlike)));
   const {

@@ -787,6 +787,7 @@ test("clauses that change places and numbers keep their looks", async () => {
 test.each([
   ["(1) A year.", "(1) A year.\n\n**§ 3 Pets**\n\n(1) None.", 3],
   ["**§ 2 Term**", "**Pets**\n\nNone.\n\n**§ 2 Term**", 2],
+  ["(1) A year.", "(1) A year.\n\n**§ 3 Pets**\n\n§ 1 applies.", 2],
 ])("a new clause looks like the others: %j becomes %j", async (find, replace, tabs) => {
   const children = ["Rent", "Term"].flatMap((name, at) => [
     words(`§ ${at + 1} ${name}`, true, { alignment: "center" }),
