@@ -96,7 +96,7 @@ export const preview = {
   searchingFiles: "Searching files...",
   match_one: "{{count}} match",
   match_other: "{{count}} matches",
-  noFilesMatchedSearch: "No files matched your search.",
+  noFilesMatchedSearch: "No files matched your search. Files over 1 MB are not searched.",
   saveChanges: "Save changes",
   noUnsavedChanges: "No unsaved changes",
   uncommittedChanges: "Uncommitted changes",

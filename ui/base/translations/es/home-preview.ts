@@ -40,7 +40,8 @@ export const preview: Translation<typeof english> = {
   searchingFiles: "Buscando archivos...",
   match_one: "{{count}} coincidencia",
   match_other: "{{count}} coincidencias",
-  noFilesMatchedSearch: "Ningún archivo coincide con la búsqueda.",
+  noFilesMatchedSearch:
+    "Ningún archivo coincide con la búsqueda. No se busca en los archivos de más de 1 MB.",
   saveChanges: "Guardar cambios",
   noUnsavedChanges: "No hay cambios sin guardar",
   uncommittedChanges: "Cambios sin confirmar",

@@ -37,7 +37,7 @@ export const preview: Translation<typeof english> = {
   searchingFiles: "파일 검색 중...",
   match_one: "{{count}}개 일치",
   match_other: "{{count}}개 일치",
-  noFilesMatchedSearch: "검색과 일치하는 파일이 없습니다.",
+  noFilesMatchedSearch: "검색과 일치하는 파일이 없습니다. 1MB가 넘는 파일은 검색하지 않습니다.",
   saveChanges: "변경 사항 저장",
   noUnsavedChanges: "저장하지 않은 변경 사항 없음",
   uncommittedChanges: "커밋하지 않은 변경 사항",

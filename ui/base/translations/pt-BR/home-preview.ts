@@ -40,7 +40,8 @@ export const preview: Translation<typeof english> = {
   searchingFiles: "Buscando arquivos...",
   match_one: "{{count}} ocorrência",
   match_other: "{{count}} ocorrências",
-  noFilesMatchedSearch: "Nenhum arquivo corresponde à sua busca.",
+  noFilesMatchedSearch:
+    "Nenhum arquivo corresponde à sua busca. Arquivos com mais de 1 MB não são pesquisados.",
   saveChanges: "Salvar alterações",
   noUnsavedChanges: "Nenhuma alteração não salva",
   uncommittedChanges: "Alterações sem commit",

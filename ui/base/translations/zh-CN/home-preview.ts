@@ -37,7 +37,7 @@ export const preview: Translation<typeof english> = {
   searchingFiles: "正在搜索文件...",
   match_one: "{{count}} 个匹配",
   match_other: "{{count}} 个匹配",
-  noFilesMatchedSearch: "没有文件匹配你的搜索。",
+  noFilesMatchedSearch: "没有文件匹配你的搜索。大于 1 MB 的文件不会被搜索。",
   saveChanges: "保存更改",
   noUnsavedChanges: "没有未保存的更改",
   uncommittedChanges: "未提交的更改",
