@@ -9,7 +9,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { listedPackages } from "./allow-builds-list.ts";
 import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
-import { lacksPackages } from "./installed-packages.ts";
+import { lacksPackages, lockedSpecs } from "./installed-packages.ts";
 import { decideBuilds, hasOutdatedDenial } from "./workspace-edits.ts";
 import { sectionEntries, splitLines } from "./workspace-lines.ts";
 
@@ -51,14 +51,6 @@ export async function findBuildsToRun(appPath: string): Promise<string[]> {
     log.warn("Failed to look for the builds of an install:", error);
     return [];
   }
-}
-
-/** The packages of a lock file, with their versions. */
-function lockedSpecs(lock: string): string[] {
-  return Array.from(
-    lock.matchAll(/^ {2}'?\/?(@?[^@'\s:]+@[^'\s:]+)'?:/gm),
-    ([, spec = ""]) => spec,
-  );
 }
 
 /** Decides on the builds that pnpm has skipped, in the app's own files, and commits that. */

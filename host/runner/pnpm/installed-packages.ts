@@ -81,6 +81,9 @@ const manifestSchema = z.object({
   optionalDependencies: ranges,
   peerDependencies: ranges,
 });
+const npmLockSchema = z
+  .object({ packages: z.record(z.string(), z.object({ version: z.string().optional() })) })
+  .catch({ packages: {} });
 type Manifest = z.infer<typeof manifestSchema>;
 
 /**
@@ -92,6 +95,7 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
   // Yarn's Plug'n'Play keeps them elsewhere.
   if (existsSync(join(path, ".pnp.cjs"))) return false;
   const isOfPnpm = manifest === undefined && existsSync(join(path, stateOfPnpm));
+  if (manifest === undefined && (await hasOtherVersions(path, isOfPnpm))) return true;
   const lock = isOfPnpm && (await readProjectText(path, "pnpm-lock.yaml").catch(() => null));
   const folders = manifest === undefined ? [".", ...(await listPackageFolders(path))] : ["."];
   const lacking = folders.map(async (folder) => {
@@ -111,6 +115,35 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
     return (await Promise.all(found)).includes(false);
   });
   return (await Promise.all(lacking)).includes(true);
+}
+
+/** The packages of pnpm's lock file, with their versions. */
+export function lockedSpecs(lock: string): string[] {
+  return Array.from(
+    lock.matchAll(/^ {2}'?\/?(@?[^@'\s:]+@[^'\s:]+)'?:/gm),
+    ([, spec = ""]) => spec,
+  );
+}
+
+/**
+ * Whether the lock file names another version of an installed package, as after an undo of an update:
+ * the range in package.json mostly takes both.
+ */
+async function hasOtherVersions(path: string, isOfPnpm: boolean): Promise<boolean> {
+  const read = async (file: string) => (await readProjectText(path, file).catch(() => null)) ?? "";
+  if (isOfPnpm) {
+    const installed = new Set(lockedSpecs(await read("node_modules/.pnpm/lock.yaml")));
+    const locked = lockedSpecs(await read("pnpm-lock.yaml"));
+    return installed.size > 0 && locked.some((spec) => !installed.has(spec));
+  }
+  const files = ["package-lock.json", "node_modules/.package-lock.json"];
+  const [locked, installed] = await Promise.all(
+    files.map(async (file) => npmLockSchema.parse(parseJson(await read(file))).packages),
+  );
+  // npm leaves out what is for other systems.
+  return Object.entries(installed!).some(
+    ([place, { version }]) => locked![place] && locked![place].version !== version,
+  );
 }
 
 /** Without the Node.js that pnpm installs for a project, which is not among its packages. */

@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { packageFiles } from "#host/apps/changed-files.ts";
 import { hasContent } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import type { TellRunningApp } from "#host/apps/services.ts";
@@ -35,7 +36,7 @@ export async function showChanges(appId: number, paths?: readonly string[]): Pro
   try {
     await finishCloudSandboxSync(appId);
     const run = runningApps.get(appId);
-    const mayLackPackages = !paths || paths.some((path) => basename(path) === "package.json");
+    const mayLackPackages = !paths || paths.some((path) => packageFiles.includes(basename(path)));
     if (run && (!run.isInstalled || run.isStopping)) {
       // The installation may have begun with the former files, and variables. Nobody waits for its end.
       void untilInstalled(run).then(async () => {

@@ -69,6 +69,36 @@ test("a look at a version and the way back install the packages that are missing
   expect(installs()).toEqual(["a", "a,b", "a"]);
 });
 
+const pnpmLock = (version: string) => `importers:
+
+  .:
+    dependencies:
+      a:
+        specifier: ^1.0.0
+        version: ${version}
+
+packages:
+
+  a@${version}:
+    resolution: {}
+`;
+const npmLock = (version: string) =>
+  JSON.stringify({ packages: { "node_modules/a": { version }, "node_modules/b": { link: true } } });
+
+test.each([
+  { lock: "package-lock.json", of: npmLock, records: [".package-lock.json"] },
+  { lock: "pnpm-lock.yaml", of: pnpmLock, records: [".pnpm/lock.yaml", ".modules.yaml"] },
+])("a look at a version before an update installs what its $lock names", async (manager) => {
+  const { lock, of, records } = manager;
+  const { app, preview, isReady, installs } = await setUp({ a: "^1.0.0" });
+  const versionId = commit(app, { [lock]: of("1.0.0") });
+  commit(app, { [lock]: of("1.1.0") });
+  app.write(Object.fromEntries(records.map((name) => [`node_modules/${name}`, of("1.1.0")])));
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  await vi.waitFor(() => expect(installs()).toEqual(["a", "a"]));
+  await isReady();
+});
+
 test("nobody waits for the packages of a version that he has left", async () => {
   const { app, preview, isReady, installs, look } = await setUp(
     { endless: "^1.0.0" },
