@@ -7,6 +7,7 @@ import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { copyLocalExcludes } from "#host/git/local-excludes.ts";
+import { runGit } from "#host/git/run.ts";
 import { gitInit } from "#host/git/working-tree.ts";
 import { assertHasCode, findApp, isOnTestBranch } from "./app-records.ts";
 import { assertKeepsPackages } from "./files/workspace.ts";
@@ -61,6 +62,9 @@ export async function copyApp(
         await gitInit({ path: staging });
         await copyLocalExcludes(folder, staging);
         await gitService.initRepoWithInitialCommit({ path: staging, isMadeHere: false });
+      } else {
+        // With it, a "git push" from the copy would replace what the original has published.
+        await runGit(["remote", "remove", "origin"], staging);
       }
 
       return placeFolder(staging, () => {

@@ -30,6 +30,7 @@ const files = {
 test("a copy has the files, the history and the settings, but neither packages nor outside services", async () => {
   const shop = host.add("shop", files, { withGit: true });
   shop.git("branch", "node_modules");
+  shop.git("remote", "add", "origin", "https://example.com/shop.git");
   execFileSync("mkfifo", [join(shop.folder, "src", "pipe")]);
   const settings = {
     startCommand: "go",
@@ -71,6 +72,7 @@ test("a copy has the files, the history and the settings, but neither packages n
     "src/a.ts",
   ]);
   expect(gitOfCopy("rev-parse", "HEAD", "node_modules")).toBe(`${commitHash}\n${commitHash}`);
+  expect(gitOfCopy("remote")).toBe("");
   const copied = db
     .select()
     .from(versions)
