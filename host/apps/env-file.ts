@@ -212,6 +212,10 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
 /** As `node --env-file=.env.production seed.js` and `dotenv -e .env.production -- prisma db push` do. */
 const namedFile = /(?<=\s(?:--env-file[\w-]*|-e)[= ]["']?(?:\.\/)?)\.env[\w.]*/g;
 
+/** As `source .env` and `export $(cat .env | xargs)` do: what the shell reads replaces what it is given. */
+const loadedFile =
+  /(?<=(?:\bsource\s|(?:^|[\s;&({])\.\s|(?:[$<]\(|`)[^)`\n]*\s)["']?(?:\.\/)?)\.env[\w.]*/g;
+
 /**
  * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,
  * while the preview shows another. Who names `.env` may mean either.
@@ -220,15 +224,15 @@ export async function readCommandVariables(
   appPath: string,
   command: string,
 ): Promise<NodeJS.Dict<string>> {
-  const named: string[] = command.match(namedFile) ?? [];
-  if (named.some((name) => ![".env", envLocalName].includes(name))) return {};
   const commands = await readCommands(appPath, command);
+  const named = [...(command.match(namedFile) ?? []), ...(commands.match(loadedFile) ?? [])];
   const variables = await readReplacements(appPath, () => true, commands);
   const names = Object.keys(variables).join(", ");
-  if (!names || !named.includes(".env") || named.includes(envLocalName)) return variables;
-  throw new Error(
-    `Nothing was run. The preview has other values of ${names} than .env: those of .env.local. To use these, name .env.local, too. To use those of .env, name a copy of it, such as .env.live.local.`,
-  );
+  if (names && named.includes(".env") && !named.includes(envLocalName))
+    throw new Error(
+      `Nothing was run. The preview has other values of ${names} than .env: those of .env.local. To use these, name .env.local after it. To use those of .env, name only a copy of it, such as .env.live.local.`,
+    );
+  return named.every((name) => [".env", envLocalName].includes(name)) ? variables : {};
 }
 
 /** Tests may empty their database, and read its address from `.env.test`. A migration may have the name "add_test_results". */

@@ -518,7 +518,7 @@ test("what a program prints is shown without the secrets of the app and the shel
 test("a migration changes the database that the preview shows", async () => {
   trustCommands();
   const app = host.addApp({
-    "package.json": '{ "scripts": { "check": "jest" } }',
+    "package.json": '{ "scripts": { "check": "jest", "load": "source .env && psql" } }',
     ".env": "DB=customers\nSAME=a\n",
     ".env.local": "DB=trial\nSAME=a\nNEW=b\n",
     ".env.test": "DB=tests\n",
@@ -529,7 +529,7 @@ test("a migration changes the database that the preview shows", async () => {
   const run = (script: string) =>
     startTestTurn(host, app).call("execute_command", shell(`${script}; echo "$DB, $SAME, $NEW"`));
   expect(await run(": prisma@latest migrate dev --name add_test_results")).toBe(
-    "Command exited with code 0.\nAs the preview, it had these of .env.local and not those of .env: DB\ntrial, ,",
+    "Command exited with code 0.\nAs the preview, it had these of .env.local and not those of .env, unless a script or Makefile sources .env: DB\ntrial, ,",
   );
   // Tests have a database of their own, which they may empty.
   for (const tests of [": npm test", ": npm run check"])
@@ -540,8 +540,17 @@ test("a migration changes the database that the preview shows", async () => {
     return startTestTurn(host, app).call("execute_command", { command: "node", args });
   };
   expect(await runWith(".env.production")).toBe("Command exited with code 0.\ncustomers");
-  expect(await runWith(".env")).toMatch(/Nothing was run.* other values of DB than \.env/);
+  for (const files of [[".env"], [".env.example", ".env"]])
+    expect(await runWith(...files)).toMatch(/Nothing was run.* other values of DB than \.env/);
   expect(await runWith(".env.local", ".env")).toMatch(/\ntrial$/);
+
+  // A shell replaces what it is given.
+  for (const load of ["set -a; . ./.env", "export $(grep -v '^#' .env | xargs)", ": npm run load"])
+    expect(await run(load)).toMatch(/Nothing was run/);
+  expect(await run("set -a; . ./.env; . ./.env.local")).toMatch(/\ntrial, a, b$/);
+  const message = ': "$(cat <<END\nfeat: read the keys from .env\nEND\n)"';
+  for (const other of ["[ -f .env ] && ls .env", message])
+    expect(await run(other)).toMatch(/\ntrial, ,$/);
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {

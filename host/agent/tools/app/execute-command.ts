@@ -220,7 +220,9 @@ function withSafePython(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessE
 function describeVariables(variables: NodeJS.Dict<string>): string[] {
   const names = Object.keys(variables).join(", ");
   return names
-    ? [`As the preview, it had these of .env.local and not those of .env: ${names}`]
+    ? [
+        `As the preview, it had these of .env.local and not those of .env, unless a script or Makefile sources .env: ${names}`,
+      ]
     : [];
 }
 
