@@ -437,6 +437,7 @@ const readingSchema = z.object({
       index: z.number(),
       tag: z.string(),
       text: z.string(),
+      field: z.string(),
       isInView: z.boolean(),
     }),
   ),
@@ -452,9 +453,9 @@ function formatReading(
   maxLength: number,
 ): string {
   const closed = leftOut.map((site) => `Left out: a frame of ${site}.`);
-  // A letter keeps its lines when it is written anew.
-  const textOf = ({ tag, text }: (typeof elements)[number]) =>
-    tag === "textarea" ? text : text.replaceAll(/\s+/g, " ");
+  // What a field holds, such as a letter, keeps its lines when it is written anew.
+  const textOf = ({ text, field }: (typeof elements)[number]) =>
+    text === field ? text.replaceAll(/\s+/g, " ") : text;
   const format = (shown: typeof elements, ...notes: string[]) =>
     [
       `${title} (${url})`,
