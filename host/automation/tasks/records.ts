@@ -122,7 +122,7 @@ function pauseTasks(which: SQL, reason: string): void {
       lastResultSummary: `Paused, because ${reason}.`,
       updatedAt: new Date(),
     })
-    .where(and(which, eq(tasks.enabled, true), isNotNull(tasks.scheduleMinutes)))
+    .where(and(which, isNotNull(tasks.scheduleMinutes)))
     .run();
   announce();
 }

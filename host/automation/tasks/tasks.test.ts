@@ -504,19 +504,20 @@ test("with its app, a mission's tasks go, and what was scheduled waits for the u
   const { id: projectId } = host.addApp({}, { name: "Shop" });
   const fields = { prompt: "Look after the shop", projectId };
   createTask({ ...fields, title: "Worker", missionSlug: "launch", enabled: false });
-  const [orders, onDemand] = [
+  const [orders, paused, onDemand] = [
     createTask({ ...fields, title: "Orders", scheduleMinutes: 60 }),
+    createTask({ ...fields, title: "Stock", scheduleMinutes: 60, enabled: false }),
     createTask({ ...fields, title: "On demand" }),
   ];
   await host.window.request(appContracts.deleteApp, { appId: projectId });
   expect(listNewestTasks(100).filter(({ prompt }) => prompt === fields.prompt)).toMatchObject([
     { id: onDemand.id, enabled: true, projectId: null },
-    {
-      id: orders.id,
+    ...[paused, orders].map(({ id }) => ({
+      id,
       enabled: false,
       lastStatus: "needs_approval",
       lastResultSummary: 'Paused, because its project "Shop" was deleted.',
-    },
+    })),
   ]);
 });
 
