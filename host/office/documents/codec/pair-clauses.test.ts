@@ -21,6 +21,12 @@ test.each([
     places: [1, 0],
   },
   {
+    what: "itself where the numbers of all have grown",
+    old: ["See clause 1.", "See clause 2.", "See clause 3."],
+    texts: ["See clause 2.", "See clause 3.", "See clause 4.2."],
+    places: [0, 1, 2],
+  },
+  {
     what: "none for the copy of another that has stayed",
     old: ["Flat 2: 600 € a month"],
     kept: ["Flat 3: 700 € a month"],

@@ -11,9 +11,11 @@ interface Clause {
   letters: Words;
 }
 
+const withoutNumbers = (text: string) => text.replaceAll(/\d+(?:\.\d+)*/g, " ");
+
 const read = (text: string): Clause => ({
   words: wordsOf(text),
-  letters: wordsOf(text.replaceAll(/\d+/g, " ")),
+  letters: wordsOf(withoutNumbers(text)),
 });
 
 /** Numbers tell only clauses apart that are the same otherwise, such as the rents of several flats. */
@@ -28,6 +30,31 @@ interface Surroundings {
 }
 
 /**
+ * Where "See 1" and "See 2" have become "See 2" and "See 3", none was moved: the first would get the reference of the
+ * second. Where all old texts are still there, they have changed places.
+ */
+function keepRenumbered(
+  places: (number | undefined)[],
+  texts: readonly string[],
+  old: readonly string[],
+  own: NonNullable<Surroundings["own"]>,
+): void {
+  const holders = new Map(places.map((place, index) => [place, index]));
+  const owners = new Map(own.map((place, index) => [place, index]));
+  for (const start of texts.keys())
+    for (let index: number | undefined = start; index !== undefined;) {
+      const [place, former]: (number | undefined)[] = [places[index], own[index]];
+      const text = old[former ?? -1];
+      if (place === undefined || text === undefined || holders.has(former)) break;
+      if (withoutNumbers(text) !== withoutNumbers(texts[index]!)) break;
+      places[index] = former;
+      holders.delete(place);
+      holders.set(former, index);
+      index = owners.get(place);
+    }
+}
+
+/**
  * For each text the place of the old one that it is, wherever that stood, and also with another amount; undefined for
  * a new one.
  */
@@ -38,6 +65,7 @@ export function pairClauses(
 ): (number | undefined)[] {
   const free = Map.groupBy(old.keys(), (at) => old[at]);
   const places = texts.map((text) => free.get(text)?.shift());
+  keepRenumbered(places, texts, old, own);
   const taken = new Set(places);
   const open = [...texts.keys()].filter((index) => places[index] === undefined);
   const rest = [...old.keys()].filter((at) => !taken.has(at));
