@@ -78,7 +78,7 @@ export interface Paragraph extends WithSourceId {
   /** "Heading1" to "Heading4"; a parsed file may have deeper levels. */
   heading?: string;
   style?: string;
-  /** Parsed only: its style is the one for the title of a document, or for the line below that. */
+  /** Parsed only: its style is the one for the title of a document, for the line below that, or for that of a figure. */
   isTitle?: boolean;
   spacing?: { before?: number; after?: number; line?: number; lineRule?: string };
   alignment?: string;

@@ -134,7 +134,7 @@ export function createParagraph(
     form &&
     alike.find(
       (each) =>
-        isPlain(each) &&
+        (each.isTitle || isPlain(each)) &&
         formOfNumber(textOf(runsOf(each))) === form &&
         // "§ 4 applies." is no title.
         (isOpen || isBold(runsOf(each)) === isBold(said)),

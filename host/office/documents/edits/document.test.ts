@@ -336,20 +336,27 @@ test("a new clause between others is counted with them, also below a heading of 
   ]);
 });
 
-test("a text and a table below the title have the looks of the text", async () => {
-  const parts = partsOf(await fileOf("Report", "# Sales", "They grow."));
-  const [main, styles] = ["word/document.xml", "word/styles.xml"];
-  parts[main] = parts[main]!.replace("<w:pPr></w:pPr>", '<w:pPr><w:pStyle w:val="Titel"/></w:pPr>');
-  const title = '<w:style w:type="paragraph" w:styleId="Titel"><w:name w:val="Title"/></w:style>';
-  parts[styles] = parts[styles]!.replace("</w:styles>", `${title}$&`);
-  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  const { written } = await change(
-    zipSync(Object.fromEntries(entries)),
-    { find: "Report", replace: "Report\n\nOf 2026" },
-    { find: "# Sales", replace: "# Sales\n\nIn euros:\n\n| A | B |\n| --- | --- |\n| 1 | 2 |" },
-  );
-  expect(partsOf(written)[main]!.match(/"Titel"/g)).toHaveLength(1);
-});
+test.each(["Title", "caption"])(
+  "a text and a table below a %s look like the text",
+  async (name) => {
+    const parts = partsOf(await fileOf("Report", "# Sales", "They grow."));
+    const [main, styles] = ["word/document.xml", "word/styles.xml"];
+    parts[main] = parts[main]!.replace(
+      "<w:pPr></w:pPr>",
+      '<w:pPr><w:pStyle w:val="Titel"/></w:pPr>',
+    );
+    const title = `<w:style w:type="paragraph" w:styleId="Titel"><w:name w:val="${name}"/></w:style>`;
+    parts[styles] = parts[styles]!.replace("</w:styles>", `${title}$&`);
+    const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+    const { written } = await change(
+      zipSync(Object.fromEntries(entries)),
+      { find: "Report", replace: "Report\n\nOf 2026" },
+      { find: "# Sales", replace: "# Costs\n\nThey fall.\n\n# Sales" },
+      { find: "# Sales", replace: "# Sales\n\nIn euros:\n\n| A | B |\n| --- | --- |\n| 1 | 2 |" },
+    );
+    expect(partsOf(written)[main]!.match(/"Titel"/g)).toHaveLength(1);
+  },
+);
 
 test("what one change has made bold stays so when the next ones change other words", async () => {
   const { text } = await change(

@@ -117,7 +117,7 @@ export class Definitions {
     for (const style of childrenNamed(archive.relatedXml(documentPath, "styles"), "style")) {
       const id = prefixedAttribute(style, "styleId") ?? "";
       const name = valueAt(style, "name") ?? "";
-      if (/^(?:sub)?title$/i.test(name)) this.#titleStyles.add(id);
+      if (/^(?:(?:sub)?title|caption)$/i.test(name)) this.#titleStyles.add(id);
       const level = /^heading (\d)$/i.exec(name)?.[1];
       this.#styleIds.add(id);
       if (level) this.#headings.set(id, `Heading${level}`);
