@@ -209,12 +209,16 @@ async function readGivenVariables(appPath: string): Promise<NodeJS.Dict<string>>
   return Object.fromEntries(variables);
 }
 
+const namesBehind = (start: string) =>
+  new RegExp(String.raw`(?=\.env)(?<=(?:${start})["']?(?:[^\s"']*/)?)\.env[\w.]*`, "g");
+
 /** As `node --env-file=.env.production seed.js` and `dotenv -e .env.production -- prisma db push` do. */
-const namedFile = /(?<=\s(?:--env-file[\w-]*|-e)[= ]["']?(?:\.\/)?)\.env[\w.]*/g;
+const namedFile = namesBehind(String.raw`\s(?:--env-file[\w-]*|-e)[= ]`);
 
 /** As `source .env` and `export $(cat .env | xargs)` do: what the shell reads replaces what it is given. */
-const loadedFile =
-  /(?<=(?:\bsource\s|(?:^|[\s;&({])\.\s|(?:[$<]\(|`)[^)`\n]*\s)["']?(?:\.\/)?)\.env[\w.]*/g;
+const loadedFile = namesBehind(
+  String.raw`\bsource\s|(?:^|[\s;&({])\.\s|(?:[$<]\(|\x60)[^)\x60\n]*\s`,
+);
 
 /**
  * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,

@@ -545,7 +545,11 @@ test("a migration changes the database that the preview shows", async () => {
   expect(await runWith(".env.local", ".env")).toMatch(/\ntrial$/);
 
   // A shell replaces what it is given.
-  for (const load of ["set -a; . ./.env", "export $(grep -v '^#' .env | xargs)", ": npm run load"])
+  for (const load of [
+    'set -a; . "$PWD/.env"',
+    "export $(grep -v '^#' .env | xargs)",
+    ": npm run load",
+  ])
     expect(await run(load)).toMatch(/Nothing was run/);
   expect(await run("set -a; . ./.env; . ./.env.local")).toMatch(/\ntrial, a, b$/);
   const message = ': "$(cat <<END\nfeat: read the keys from .env\nEND\n)"';
