@@ -242,7 +242,10 @@ export function labelOfMapped(element: HTMLElement): string {
 
 function labelOf(element: HTMLElement, name = nameOf(element), mostOfValue = longestLabel): string {
   const value = cutText(valueOf(element), mostOfValue);
-  const text = [name.slice(0, longestLabel).toWellFormed(), value].filter(Boolean).join(": ");
+  // Two offers that can be pressed may differ at their ends only, by the price.
+  const half = longestLabel / 2;
+  const shown = name.length > longestLabel ? `${name.slice(0, half)} … ${name.slice(-half)}` : name;
+  const text = [shown.toWellFormed(), value].filter(Boolean).join(": ");
   return [text, stateOf(element)].filter(Boolean).join(" ");
 }
 

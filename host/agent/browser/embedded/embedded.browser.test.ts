@@ -219,12 +219,16 @@ describe("the agent's tool", () => {
     );
     const days = Array.from({ length: 28 }, (_, day) => `<button>${day + 1}</button> `).join("");
     const months = `<div>July ${days}</div><div>August ${days}</div>`;
-    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>${months}`;
+    const offers = ["$210", "$180"].map(
+      (price) => `<a href="x">${"A room with a view of the lagoon, ".repeat(3)} for ${price}</a>`,
+    );
+    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>${months}${offers.join("")}`;
     await evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
     const reading = await run("read_page");
     expect(reading).toMatch(/^\[2\] input \(not checked\) \(in: Grace Hopper /m);
     expect(reading).toMatch(/^\[3\] button Delete \(in: Grace Hopper .*\n\[4\] li Large$/m);
     expect(reading).toMatch(/^\[33\] button 1 \(in: August 1 2 3 /m);
+    expect(reading).toMatch(/^\[61\] a A room .* for \$210\n\[62\] a A room .* for \$180$/m);
   });
 
   test("reads cents, and what is struck out, as the page shows them", async () => {
