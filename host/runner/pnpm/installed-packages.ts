@@ -136,6 +136,11 @@ async function hasOtherVersions(path: string, isOfPnpm: boolean): Promise<boolea
     const locked = lockedSpecs(await read("pnpm-lock.yaml"));
     return installed.size > 0 && locked.some((spec) => !installed.has(spec));
   }
+  const ofYarn = await read("node_modules/.yarn-integrity");
+  if (ofYarn) {
+    const locked = (await read("yarn.lock")).match(/(?<=^ {2}resolved )".+"$/gm) ?? [];
+    return locked.some((address) => !ofYarn.includes(address));
+  }
   const files = ["package-lock.json", "node_modules/.package-lock.json"];
   const [locked, installed] = await Promise.all(
     files.map(async (file) => npmLockSchema.parse(parseJson(await read(file))).packages),

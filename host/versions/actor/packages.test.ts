@@ -84,8 +84,11 @@ packages:
 `;
 const npmLock = (version: string) =>
   JSON.stringify({ packages: { "node_modules/a": { version }, "node_modules/b": { link: true } } });
+const yarnLock = (version: string) =>
+  `a@^1.0.0:\n  version "${version}"\n  resolved "https://example.com/a-${version}.tgz#1"\n`;
 
 test.each([
+  { lock: "yarn.lock", of: yarnLock, records: [".yarn-integrity"] },
   { lock: "package-lock.json", of: npmLock, records: [".package-lock.json"] },
   { lock: "pnpm-lock.yaml", of: pnpmLock, records: [".pnpm/lock.yaml", ".modules.yaml"] },
 ])("a look at a version before an update installs what its $lock names", async (manager) => {
