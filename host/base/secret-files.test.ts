@@ -73,7 +73,9 @@ test.each([
   ["readme.md", "PUBLIC KEY=abc", "PUBLIC KEY=abc"],
   ["web/.env.local.example", "PORT=3000", "PORT=3000"],
 ])("a model sees of %s no secret", (path, text, expected) => {
-  expect(withoutNames(maskSecrets(text, path))).toBe(expected);
+  const shown = maskSecrets(text, path);
+  expect(withoutNames(shown)).toBe(expected);
+  expect(maskSecrets(shown, path)).toBe(shown);
 });
 
 test("recognizes files of secrets by the last segment of their path", () => {

@@ -184,7 +184,12 @@ const salt = randomBytes(16);
  * change their order, and tells nothing of the value. It is within the mark, so that no edit can leave it behind.
  */
 const markOf = (value: string) =>
-  `[redacted-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}]`;
+  ownMark.test(value)
+    ? value
+    : `[redacted-${createHash("sha256").update(salt).update(value).digest("hex").slice(0, 6)}]`;
+
+/** A text may be on its way to a model through several functions that hide what they find. */
+const ownMark = /^\[redacted-[\da-f]{6}\]$/;
 
 export const hiddenName = /(?<=\[redacted)-[\da-f]{6}(?=\])/g;
 
