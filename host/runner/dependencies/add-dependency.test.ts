@@ -71,6 +71,23 @@ test("adds, pins and refreshes in this order, through the firewall", async () =>
   ]);
 });
 
+test("returns that a package could not be built, and why", async () => {
+  const { run } = fakeTools({ hasFirewall: false });
+  const { folder } = pnpmApp();
+  const withoutCompiler: CommandRunner = async (...command) => {
+    const result = await run(...command);
+    writeFiles(folder, {
+      "node_modules/.modules.yaml": '{"ignoredBuilds":["better-sqlite3@7.4.0"]}',
+    });
+    if (command[1].includes("rebuild"))
+      throw new CommandExecutionError("exit 1", { stdout: "gyp ERR! no compiler" });
+    return result;
+  };
+  const packages = ["better-sqlite3@7.4.0"];
+  const result = await executeAddDependency({ packages, appPath: folder }, withoutCompiler);
+  expect(result.installResults).toContain("building better-sqlite3 failed:\ngyp ERR! no compiler");
+});
+
 test("adds to a project of Yarn with the Yarn that wrote its lock file", async () => {
   const { commands, run } = fakeTools({ hasFirewall: false });
   for (const lock of ["# yarn lockfile v1\n", "\n__metadata:\n  version: 8\n"]) {

@@ -130,9 +130,12 @@ export async function executeAddDependency(
     if (allowedPackages.length > 0 && readRuntimeMode() === "host") {
       const words = manager === "npm" ? npmRebuildArgs : ["rebuild"];
       const rebuild = { command: manager, args: [...words, ...ownFlags, ...allowedPackages] };
-      await runInApp(rebuild, false).catch((error: unknown) =>
-        logger.warn("Failed to rebuild newly allowed packages:", error),
-      );
+      await runInApp(rebuild, false).catch((error: unknown) => {
+        logger.warn("Failed to rebuild newly allowed packages:", error);
+        const { displayDetails } = new ExecuteAddDependencyError({ error });
+        const names = allowedPackages.join(", ");
+        outputs.push(`The packages are here, but building ${names} failed:\n${displayDetails}`);
+      });
     }
     return { installResults: outputs.join("\n") + note, warningMessages };
   } catch (error) {
