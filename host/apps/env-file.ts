@@ -217,8 +217,11 @@ const namedFile = namesBehind(String.raw`\s(?:--env-file[\w-]*|-e)[= ]`);
 
 /** As `source .env` and `export $(cat .env | xargs)` do: what the shell reads replaces what it is given. */
 const loadedFile = namesBehind(
-  String.raw`\bsource\s|(?:^|[\s;&({])\.\s|(?:[$<]\(|\x60)[^)\x60\n]*\s`,
+  String.raw`\bsource\s|(?:^|[\s;&({])\.\s|(?:\$\(|\bsource <\(|\x60)[^)\x60\n]*\s`,
 );
+
+/** What runs on another computer, or in a container, has files and variables of its own. */
+const elsewhere = /(?:^|\s)(?:ssh|docker(?: compose)? exec)\s.*/s;
 
 /**
  * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,
@@ -228,8 +231,10 @@ export async function readCommandVariables(
   appPath: string,
   command: string,
 ): Promise<NodeJS.Dict<string>> {
-  const commands = await readCommands(appPath, command);
-  const named = [...(command.match(namedFile) ?? []), ...(commands.match(loadedFile) ?? [])];
+  const own = command.replace(elsewhere, "");
+  if (!own) return {};
+  const commands = (await readCommands(appPath, command)).replace(elsewhere, "");
+  const named = [...(own.match(namedFile) ?? []), ...(commands.match(loadedFile) ?? [])];
   const variables = await readReplacements(appPath, () => true, commands);
   const names = Object.keys(variables).join(", ");
   if (names && named.includes(".env") && !named.includes(envLocalName))

@@ -553,7 +553,9 @@ test("a migration changes the database that the preview shows", async () => {
     expect(await run(load)).toMatch(/Nothing was run/);
   expect(await run("set -a; . ./.env; . ./.env.local")).toMatch(/\ntrial, a, b$/);
   const message = ': "$(cat <<END\nfeat: read the keys from .env\nEND\n)"';
-  for (const other of ["[ -f .env ] && ls .env", message])
+  const names = 'bash -c "diff <(cut -d= -f1 .env) <(cut -d= -f1 .env.example)"';
+  const remote = ": ssh shop.test 'source .env && pm2 restart all'";
+  for (const other of ["[ -f .env ] && ls .env", message, names, remote])
     expect(await run(other)).toMatch(/\ntrial, ,$/);
 });
 
