@@ -586,6 +586,29 @@ test("clauses that change places keep their names for references, also with new 
   expect(shown).toEqual(["costs", "Art. 3 Costs", "keys", "Art. 4 Keys"]);
 });
 
+test.each([
+  { replace: "See 1.2.", isField: true },
+  { replace: "Within 9 days see 1.1.", isField: true },
+  { replace: "See 1.1 and 1.2.", isField: false },
+])(
+  "a reference never shows another number than a model writes: $replace",
+  async ({ replace, isField }) => {
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+    const file = await fileOf(
+      "0 Sale",
+      `1 <w:bookmarkStart w:id="1" w:name="rent"/>${run("Rent")}<w:bookmarkEnd w:id="1"/>`,
+      `${run("See ")}<w:fldSimple w:instr=" REF rent \\r \\h ">${run("1.1")}</w:fldSimple>${run(".")}`,
+    );
+    const { text, written } = await change(
+      file,
+      { find: "  1. Rent", replace: "  1. Keys\n  2. Rent" },
+      { find: "See 1.1.", replace },
+    );
+    expect(text).toContain(`2. Rent <!-- number: 1.2 -->\n\n${replace}`);
+    expect(partsOf(written)["word/document.xml"]!.includes("REF rent")).toBe(isField);
+  },
+);
+
 /** A picture or an equation, as it is in a file. */
 const objectOf = (name: string) =>
   name.includes("=")

@@ -8,13 +8,18 @@ export interface Field {
   instruction: string;
 }
 
-const asShown = String.raw`(?:\s+\\(?:h|\*\s*(?:ARABIC|MERGEFORMAT)))*\s*$`;
+const asShown = String.raw`(?:\s+\\(?:[hnrw]|\*\s*(?:ARABIC|MERGEFORMAT)))*\s*$`;
 /** Counts figures or tables, by the name of what it counts. */
 export const counter = new RegExp(String.raw`^\s*SEQ\s+(\S+)${asShown}`, "i");
-/** Shows a text that has a name, such as the number of a figure. */
+/** Shows a text that has a name, such as the number of a figure, or the number of the clause that has it. */
 export const quotation = new RegExp(String.raw`^\s*REF\s+(\S+)${asShown}`, "i");
+export const isClauseNumber = (instruction: string) => /^\s*REF\b.*\\[nrw]/i.test(instruction);
 /** Stands behind what was written into one of these, until `settleFields` has seen it. */
 export const writtenResult = "\uFFFE";
+/** The same where a number has stayed, and others were written beside it. */
+export const keptResult = writtenResult.repeat(2);
+
+export const numbersIn = (text: string): string[] => text.match(/\d+(?:\.\d+)*/g) ?? [];
 
 export function fieldsIn(paragraph: XmlElement): Field[] {
   const fields: Field[] = [];

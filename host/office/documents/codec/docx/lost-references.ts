@@ -1,7 +1,18 @@
+import { ClauseCounter } from "#bridge/shared/office/clause-numbers.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { child, descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { innerXml, replaceInside, type Replacement } from "../xml-writer.ts";
-import { counter, fieldsIn, quotation, writtenResult } from "./fields.ts";
+import {
+  counter,
+  type Field,
+  fieldsIn,
+  isClauseNumber,
+  keptResult,
+  numbersIn,
+  quotation,
+  writtenResult,
+} from "./fields.ts";
+import { ListPlaces } from "./read-numbering.ts";
 
 const bookmark = /<\w+:bookmarkStart\b[^>]*?\b\w+:name="([^"]+)"/g;
 const partWithText = /^(?:header|footer|footnotes|endnotes)$/;
@@ -34,8 +45,9 @@ export function keepLostReferences(
 }
 
 /**
- * What was written in the place of a figure's number, or of a reference to that, is still made anew where word
- * processors come to the same. Elsewhere, such as below a new figure with a typed number, it stays as a text.
+ * What was written in the place of a number, or of a reference to one, is still made anew where word processors come
+ * to the same. Elsewhere, such as below a new figure with a typed number, it stays as a text. So does the first number
+ * of "clauses 5 and 6" where its field leads to the clause that is now 6: the writer has meant the new clause 5.
  */
 export function settleFields(archive: OfficePackage, path: string): void {
   for (const part of partsWithText(archive, path)) {
@@ -43,25 +55,49 @@ export function settleFields(archive: OfficePackage, path: string): void {
     const root = archive.xml(part);
     const counts = new Map<string, number>();
     const textAt = readNamedTexts(root);
-    const changes = descendants(root, "p")
-      .flatMap(fieldsIn)
-      .flatMap(({ parts, instruction }) => {
-        const [, counted] = counter.exec(instruction) ?? [];
-        const [, quoted = ""] = quotation.exec(instruction) ?? [];
-        const count = (counts.get(counted ?? "") ?? 0) + 1;
-        const shown = textOf(parts.flatMap((each) => descendants(each, "t")));
-        const isWritten = shown.includes(writtenResult);
-        if (isWritten && withoutSigns(shown) !== (counted ? String(count) : textAt(quoted)))
-          return parts.flatMap(withoutField);
-        if (counted) counts.set(counted, count);
-        return [];
-      });
+    const numberAt = readClauseNumbers(archive, path);
+    const settle = ({ parts, instruction }: Field, paragraph: XmlElement): Replacement[] => {
+      const [, counted] = counter.exec(instruction) ?? [];
+      const [, quoted = ""] = quotation.exec(instruction) ?? [];
+      const count = (counts.get(counted ?? "") ?? 0) + 1;
+      const shown = textOf(parts.flatMap((each) => descendants(each, "t")));
+      if (shown.includes(writtenResult)) {
+        const readAt = isClauseNumber(instruction) ? numberAt : textAt;
+        const actual = counted ? String(count) : readAt(quoted);
+        const isKept = shown.includes(keptResult) && !isNamedBeside(actual, paragraph);
+        if (withoutSigns(shown) !== actual && !isKept) return parts.flatMap(withoutField);
+      }
+      if (counted) counts.set(counted, count);
+      return [];
+    };
+    const changes = descendants(root, "p").flatMap((paragraph) =>
+      fieldsIn(paragraph).flatMap((field) => settle(field, paragraph)),
+    );
     archive.setContent(part, withoutSigns(replaceInside(root, changes)));
   }
 }
 
 const textOf = (texts: XmlElement[]) => texts.map(({ text }) => text).join("");
 const withoutSigns = (text: string) => text.replaceAll(writtenResult, "");
+
+function isNamedBeside(clause: string, paragraph: XmlElement): boolean {
+  const others = descendants(paragraph, "t").filter(({ text }) => !text.includes(keptResult));
+  const [number] = numbersIn(clause);
+  return number !== undefined && numbersIn(withoutSigns(textOf(others))).includes(number);
+}
+
+/** By the names of clauses, as references show them. */
+function readClauseNumbers(archive: OfficePackage, path: string): (name: string) => string {
+  const places = new ListPlaces(archive, path);
+  const clauses = new ClauseCounter(places.numbering.lists);
+  const numbers = new Map<string | undefined, string>();
+  for (const paragraph of descendants(archive.xml(path), "p")) {
+    const { shown = "" } = clauses.next(places.of(child(paragraph, "pPr"))) ?? {};
+    for (const mark of descendants(paragraph, "bookmarkStart"))
+      numbers.set(prefixedAttribute(mark, "name"), shown.replace(/\.$/, ""));
+  }
+  return (name) => numbers.get(name) ?? "";
+}
 
 function readNamedTexts(root: XmlElement): (name: string) => string {
   const [starts = [], ends = [], texts = []] = ["bookmarkStart", "bookmarkEnd", "t"].map((name) =>

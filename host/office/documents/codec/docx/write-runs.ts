@@ -8,6 +8,9 @@ import {
   closedTextsIn,
   counter,
   type Field,
+  isClauseNumber,
+  keptResult,
+  numbersIn,
   quotation,
   runsOfField,
   writtenResult,
@@ -154,7 +157,20 @@ function keepWrittenText(
   const pieces = own.flatMap((run) => run.pieces);
   const newText = textOf(pieces);
   const isLonger = wholeNumber.test(instruction) && isNumberBegunBefore(own[0], written);
-  if ((newText === oldText && !isLonger) || fixedField.test(instruction)) return;
+  const markResult = (mark: string) => {
+    const result = own.find((run) => markups.get(run.old.element)?.includes("</w:t>"));
+    const element = result?.old.element;
+    if (element) markups.set(element, markups.get(element)!.replace("</w:t>", `${mark}$&`));
+    return element !== undefined;
+  };
+  const markKept = () => {
+    if (isClauseNumber(instruction) && hasNewNumber(written)) markResult(keptResult);
+  };
+  if (newText === oldText && !isLonger) {
+    markKept();
+    return;
+  }
+  if (fixedField.test(instruction)) return;
   let at = newText.indexOf(oldText);
   const isKept =
     at >= 0 &&
@@ -162,11 +178,8 @@ function keepWrittenText(
     wordBefore.test(newText.slice(0, at)) &&
     wordBehind.test(newText.slice(at + oldText.length));
   if (!isKept && openText.test(instruction)) return;
-  const result = own.find((run) => markups.get(run.old.element)?.includes("</w:t>"))?.old.element;
-  if (result && !isKept && (counter.test(instruction) || quotation.test(instruction))) {
-    markups.set(result, markups.get(result)!.replace("</w:t>", `${writtenResult}$&`));
-    return;
-  }
+  const isCounted = counter.test(instruction) || quotation.test(instruction);
+  if (!isKept && isCounted && markResult(writtenResult)) return;
 
   const [before, behind] = isKept
     ? [cutPieces(pieces, 0, at), cutPieces(pieces, at + oldText.length)].map((each) =>
@@ -179,6 +192,7 @@ function keepWrittenText(
       markups.set(old.element, rewriteRun({ old, pieces: cutPieces(pieces, at, end) }));
       at = end;
     }
+  if (isKept) markKept();
   const [first, last] = [parts[0], parts.at(-1)];
   if (parts.length === 1) {
     const inner = replaceInside(
@@ -195,6 +209,13 @@ function keepWrittenText(
     else if (part === first) markups.set(part, before + outerXml(part));
     else if (part === last) markups.set(part, outerXml(part) + behind);
   }
+}
+
+function hasNewNumber(written: readonly WrittenRun[]): boolean {
+  const old = numbersIn(written.map(({ old: { run } }) => run.text).join(""));
+  return numbersIn(written.map(({ pieces }) => textOf(pieces)).join("")).some(
+    (number) => !old.includes(number),
+  );
 }
 
 /** Where "clause 2" has become "clause 3.2", only the 2 is the field's. */
