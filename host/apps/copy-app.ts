@@ -63,8 +63,7 @@ export async function copyApp(
         await copyLocalExcludes(folder, staging);
         await gitService.initRepoWithInitialCommit({ path: staging, isMadeHere: false });
       } else {
-        // With it, a "git push" from the copy would replace what the original has published.
-        await runGit(["remote", "remove", "origin"], staging);
+        await forgetOrigin(staging);
       }
 
       return placeFolder(staging, () => {
@@ -119,6 +118,15 @@ async function copyFiles(folder: string, target: string, withHistory: boolean): 
     log.error("Failed to copy app directory:", error);
     throw externalError("Failed to copy app directory.", error);
   }
+}
+
+/**
+ * A "git push" from the copy would replace what the original has published. The branches stay: they tell
+ * that others have made the project, too.
+ */
+async function forgetOrigin(copy: string): Promise<void> {
+  const { exitCode } = await runGit(["remote", "rename", "origin", "original"], copy);
+  if (exitCode === 0) await runGit(["config", "--remove-section", "remote.original"], copy);
 }
 
 function copyVersionMarks(sourceId: number, copyId: number): void {

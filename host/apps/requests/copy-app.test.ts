@@ -31,6 +31,7 @@ test("a copy has the files, the history and the settings, but neither packages n
   const shop = host.add("shop", files, { withGit: true });
   shop.git("branch", "node_modules");
   shop.git("remote", "add", "origin", "https://example.com/shop.git");
+  shop.git("update-ref", "refs/remotes/origin/HEAD", "HEAD");
   execFileSync("mkfifo", [join(shop.folder, "src", "pipe")]);
   const settings = {
     startCommand: "go",
@@ -71,7 +72,8 @@ test("a copy has the files, the history and the settings, but neither packages n
     "packages/b/b.ts",
     "src/a.ts",
   ]);
-  expect(gitOfCopy("rev-parse", "HEAD", "node_modules")).toBe(`${commitHash}\n${commitHash}`);
+  const heads = gitOfCopy("rev-parse", "HEAD", "node_modules", "refs/remotes/original/HEAD");
+  expect(heads.split("\n")).toEqual([commitHash, commitHash, commitHash]);
   expect(gitOfCopy("remote")).toBe("");
   const copied = db
     .select()
