@@ -551,6 +551,12 @@ test("a migration changes the database that the preview shows", async () => {
     ": npm run load",
   ])
     expect(await run(load)).toMatch(/Nothing was run/);
+  // Nobody is asked for it, and an undo does not name it.
+  writeSettings({ agentToolConsents: {} });
+  const turn = startTestTurn(host, app);
+  expect(await turn.call("execute_command", shell(". ./.env"))).toMatch(/Nothing was run/);
+  expect(turn.onToolCallBegun).not.toHaveBeenCalled();
+  trustCommands();
   expect(await run("set -a; . ./.env; . ./.env.local")).toMatch(/\ntrial, a, b$/);
   const message = ': "$(cat <<END\nfeat: read the keys from .env\nEND\n)"';
   const names = 'bash -c "diff <(cut -d= -f1 .env) <(cut -d= -f1 .env.example)"';

@@ -61,6 +61,8 @@ export const executeCommandTool = defineTool({
       throw new Error(
         "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",
       );
+    // It refuses a command that may mean another database than the user thinks.
+    if (mayRunToolsOf(appId)) await readCommandVariables(workingDirectory, line);
     const notKept = await listUnkept(workingDirectory);
     const obeys = mayRunToolsOf(appId)
       ? { paths: [], hasOthers: false }
