@@ -53,7 +53,7 @@ async function removePackages(appPath: string): Promise<void> {
 }
 
 /** Those that the project keeps in git are the user's. */
-async function hasOwnPackages(appPath: string): Promise<boolean> {
+export async function hasOwnPackages(appPath: string): Promise<boolean> {
   return (await runGit(["ls-files", "--", modules], appPath)).stdout !== "";
 }
 

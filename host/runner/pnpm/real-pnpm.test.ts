@@ -169,6 +169,21 @@ test("nothing is missing after an install, also where a folder of the app is one
   expect(await lacksPackages(app.folder)).toBe(true);
 });
 
+test("packages that a project keeps in git stay where they are", async () => {
+  const app = addRunnableApp(
+    host,
+    {
+      "package.json": JSON.stringify({ scripts: { dev: "node server.cjs" } }),
+      "node_modules/own/package.json": JSON.stringify({ name: "own", version: "1.0.0" }),
+    },
+    {},
+  );
+  app.git("add", "--force", "package.json", "node_modules");
+  await app.start();
+  expect(await app.get()).toContain("Hello");
+  expect(readdirSync(join(app.folder, "node_modules"))).toEqual(["own"]);
+});
+
 test("the packages of an app that does not speak of pnpm are built, and stay where npm can add to them", async () => {
   const known = { name: "bcrypt", version: "1.0.0", scripts: { install: "touch built" } };
   writeFiles(host.home, { "known/package/package.json": JSON.stringify(known) });

@@ -6,11 +6,12 @@ import { readProjectText, removeProjectEntry } from "#host/base/project-folder.t
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { findNpmBuilds, npmRebuildArgs, readNpmPackages } from "../dependencies/npm-builds.ts";
+import { hasOwnPackages } from "../dependencies/npm-install.ts";
 import { fitsBunLock, fitsClassicYarnLock, fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { installFlags } from "../pnpm/install-flags.ts";
-import { hasFinishedInstall } from "../pnpm/installed-packages.ts";
+import { hasFinishedInstall, lacksPackages } from "../pnpm/installed-packages.ts";
 import { managedPnpmMajor } from "../pnpm/managed-major.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
@@ -197,12 +198,13 @@ export async function resolveDevCommand(
   const installWith = ({ takesLockedPackages }: Remedies) =>
     pnpmInstallAndBuildCommand(builds, takesLockedPackages ? onlyLockedPackages : flags, pnpm);
   const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`, pnpm);
-  const isInstalled =
-    mode === "host" &&
-    builds.length === 0 &&
-    (await hasFinishedInstall(start.appPath, { writesLock: flags.length === 0 }).catch(
-      () => false,
-    ));
+  const { appPath } = start;
+  const isFinished = async () =>
+    // pnpm would move them away.
+    ((await hasOwnPackages(appPath)) && !(await lacksPackages(appPath))) ||
+    (builds.length === 0 &&
+      (await hasFinishedInstall(appPath, { writesLock: flags.length === 0 })));
+  const isInstalled = mode === "host" && (await isFinished().catch(() => false));
   const lineFor = (remedies: Remedies) => {
     const serveApp = serveWithPnpm + optionsFor(remedies);
     return isInstalled && !remedies.installs
