@@ -110,7 +110,8 @@ export function createParagraph(
   const isAlike = (each: Paragraph) => {
     if (heading) return each.heading === heading;
     if (!numbering) return isPlain(each) && runsOf(each).some(isPlainWord);
-    return Boolean(each.numbering) && each.numbering?.isOrdered === numbering.isOrdered;
+    if (each.heading || !each.numbering) return false;
+    return each.numbering.isOrdered === numbering.isOrdered;
   };
   const isBelowBoldLine =
     changed.runs?.some((run) => run.bold === false && isPlainWord(run)) &&

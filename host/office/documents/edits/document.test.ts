@@ -323,6 +323,14 @@ test("the points of a new clause are counted below its heading", async () => {
   expect(text).toContain(`${quote}\n\n${added}\n\n# End <!-- number: § 3 -->`);
 });
 
+test("the items above a heading that has a number are no headings", async () => {
+  const heading = words("Price", false, { heading: "Heading1", ...counted });
+  const file = await generateOfficeDocument({ sections: [{ children: [heading] }] });
+  const replace = "# Term\n\n1. One year\n\n# Price";
+  const { text } = await change(file, { find: "# Price", replace });
+  expect(text).toContain("\n1. One year");
+});
+
 test("a new clause between others is counted with them, also below a heading of its own", async () => {
   const file = await fileOf("Supply", "1 Daily", "2 hot", "Term", "1 One year");
   const replace = "Notice\n\n2. Until noon\n3. By phone\n\nTerm";
