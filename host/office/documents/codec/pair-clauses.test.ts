@@ -27,6 +27,12 @@ test.each([
     places: [0, 1, 2],
   },
   {
+    what: "none of two that are as near",
+    old: ["Figure 1 and section 2", "Figure 1 and section 3"],
+    texts: ["None", "Keys", "Figure 2 and section 3"],
+    places: [undefined, undefined, undefined],
+  },
+  {
     what: "none for the copy of another that has stayed",
     old: ["Flat 2: 600 € a month"],
     kept: ["Flat 3: 700 € a month"],

@@ -86,7 +86,11 @@ export function pairClauses(
     if (near.every(({ isOwn }) => isOwn)) return near;
     keptClauses ??= kept.map(read);
     const copied = keptClauses.reduce((most, each) => Math.max(most, closeness(clause, each)), 0);
-    return near.filter(({ value, isOwn }) => isOwn || value > copied);
+    // Of two that are as near, nobody knows which it is, and each may have other references.
+    const alike = Map.groupBy(near, ({ value }) => value);
+    return near.filter(
+      ({ value, isOwn }) => isOwn || (value > copied && alike.get(value)!.length === 1),
+    );
   });
   for (const { index, at } of pairs.toSorted(
     (a, b) => b.value - a.value || Number(b.isOwn) - Number(a.isOwn),
