@@ -617,6 +617,24 @@ test.each([
   },
 );
 
+test("a reference to a point is written anew with the number of its clause", async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const point = (name: string) =>
+    `2 <w:bookmarkStart w:id="${name}" w:name="${name}"/>${run(name)}<w:bookmarkEnd w:id="${name}"/>`;
+  const reference = (name: string, text: string) =>
+    `<w:fldSimple w:instr=" REF ${name} \\w ">${run(text)}</w:fldSimple>`;
+  const both = `${run("See ")}${reference("Gas", "1.1(a)")}${run(" and ")}${reference("Oil", "1.1(b)")}`;
+  const file = await fileOf("0 Sale", "1 Costs", point("Gas"), point("Oil"), both);
+  const { written } = await change(
+    file,
+    { find: "    1. Gas", replace: "    1. Tax\n    2. Gas" },
+    { find: "See 1.1(a) and 1.1(b)", replace: "See 1.1(a), 1.1(b) and 1.1(c)" },
+  );
+  const markup = partsOf(written)["word/document.xml"]!;
+  expect(markup.match(/REF \w+/g)).toEqual(["REF Oil"]);
+  expect(markup).toMatch(/REF Oil[^/]*1\.1\(c\)/);
+});
+
 /** A picture or an equation, as it is in a file. */
 const objectOf = (name: string) =>
   name.includes("=")

@@ -19,7 +19,8 @@ export const writtenResult = "\uFFFE";
 /** The same where a number has stayed, and others were written beside it. */
 export const keptResult = writtenResult.repeat(2);
 
-export const numbersIn = (text: string): string[] => text.match(/\d+(?:\.\d+)*/g) ?? [];
+/** Such as 5, 3.1 and 3.1(a). */
+export const numbersIn = (text: string): string[] => text.match(/\d+(?:\.\d+)*(?:\(\w+\))*/g) ?? [];
 
 export function fieldsIn(paragraph: XmlElement): Field[] {
   const fields: Field[] = [];

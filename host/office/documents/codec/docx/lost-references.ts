@@ -86,15 +86,20 @@ function isNamedBeside(clause: string, paragraph: XmlElement): boolean {
   return number !== undefined && numbersIn(withoutSigns(textOf(others))).includes(number);
 }
 
-/** By the names of clauses, as references show them. */
+/** By the names of clauses, as references show them from elsewhere: "(a)" as "3.1(a)". */
 function readClauseNumbers(archive: OfficePackage, path: string): (name: string) => string {
   const places = new ListPlaces(archive, path);
   const clauses = new ClauseCounter(places.numbering.lists);
   const numbers = new Map<string | undefined, string>();
+  const above: string[] = [];
   for (const paragraph of descendants(archive.xml(path), "p")) {
-    const { shown = "" } = clauses.next(places.of(child(paragraph, "pPr"))) ?? {};
+    const clause = clauses.next(places.of(child(paragraph, "pPr")));
+    if (!clause?.shown) continue;
+    const own = clause.shown.replace(/\.$/, "");
+    const number = own.startsWith("(") ? `${above[clause.level - 1] ?? ""}${own}` : own;
+    above[clause.level] = number;
     for (const mark of descendants(paragraph, "bookmarkStart"))
-      numbers.set(prefixedAttribute(mark, "name"), shown.replace(/\.$/, ""));
+      numbers.set(prefixedAttribute(mark, "name"), number);
   }
   return (name) => numbers.get(name) ?? "";
 }
