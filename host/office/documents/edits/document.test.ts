@@ -268,12 +268,18 @@ test("a new first clause below a heading belongs to the list that it begins", as
   expect(text).toBe("# Terms\n\n1. Wash\n2. Mix\n3. Bake");
 });
 
-test("a heading that gets another name makes none of its line in the table of contents", async () => {
-  const children = [words("Terms ... 1"), words("Terms", false, { heading: "Heading1" })];
-  const file = await generateOfficeDocument({ sections: [{ children }] });
-  const { text } = await change(file, { find: "# Terms", replace: "# Rules", all: true });
-  expect(text).toBe("Rules ... 1\n\n# Rules");
-});
+test.each([
+  { all: true, line: "Rules ... 1" },
+  { all: false, line: "Terms ... 1" },
+])(
+  "a heading that gets another name makes none of its line in the table of contents: $line",
+  async ({ all, line }) => {
+    const children = [words("Terms ... 1"), words("Terms", false, { heading: "Heading1" })];
+    const file = await generateOfficeDocument({ sections: [{ children }] });
+    const { text } = await change(file, { find: "# Terms", replace: "# Rules", all });
+    expect(text).toBe(`${line}\n\n# Rules`);
+  },
+);
 
 test("a clause that is written anew has the depths of its new text", async () => {
   const file = await fileOf("0 Price", "1 Monthly", "0 End", "1 By mail");

@@ -1,7 +1,7 @@
 import { isTableLine, isTableRule } from "../builders/markdown.ts";
 import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
-import { type ChangeParagraphs, replaceInParagraphs } from "./replace-text.ts";
+import { type ChangeParagraphs, replaceInParagraphs, type TextChange } from "./replace-text.ts";
 import {
   depthOf,
   isEmphasised,
@@ -49,8 +49,8 @@ export function replaceOnce<Tree>(
     string,
   ];
   const attempts = [
-    ...listAttempts(find, replace),
-    ...(inCells[0] === find ? [] : listAttempts(...inCells)),
+    ...listAttempts(find, replace, all),
+    ...(inCells[0] === find ? [] : listAttempts(...inCells, all)),
   ];
   for (const attempt of attempts) {
     const changed = change(tree, attempt.change);
@@ -115,7 +115,7 @@ interface Attempt {
   change: ChangeParagraphs;
 }
 
-function listAttempts(find: string, replace: string): Attempt[] {
+function listAttempts(find: string, replace: string, all = false): Attempt[] {
   const words = textOf(readWords(find));
   const lines = readQuote(find);
   const text = linesOf(lines);
@@ -124,7 +124,11 @@ function listAttempts(find: string, replace: string): Attempt[] {
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
-  const inTexts = (quoted: string, looks: Omit<Quote, "isMarked">, isLine = false): Attempt => {
+  const inTexts = (
+    quoted: string,
+    looks: Omit<Quote, "isMarked">,
+    isLine?: TextChange["isLine"],
+  ): Attempt => {
     const isTyped = looks.lineMark === "typed";
     const quote = {
       ...looks,
@@ -188,6 +192,8 @@ function listAttempts(find: string, replace: string): Attempt[] {
     inTexts(find, typed),
     inTexts(words, typed),
     ...(hasHeading ? [inTexts(typedText, { lineMark: "typed", hasHeading })] : []),
+    // "# Term" is rather that heading than a word of the contents or of a sentence.
+    ...(heading && !all ? [inTexts(text, sign, "whole")] : []),
     inTexts(text, sign),
     inRows,
   ];

@@ -36,8 +36,8 @@ export interface TextChange {
   find: string;
   /** The heading that the quote says its only line to be. The same sign in the new text changes no looks. */
   heading?: string;
-  /** It is found only at the start of a line. */
-  isLine?: boolean;
+  /** It is found only at the start of a line, or as a whole one. */
+  isLine?: boolean | "whole";
   /** The quote has the sign of a heading or an item, so the further lines of its paragraph belong to that. */
   hasSign?: boolean;
   place?: TextPlace;
@@ -58,7 +58,9 @@ export function replaceInParagraphs(
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
-    ({ index }) => !isLine || lineBefore(joined, index).trim() === "",
+    ({ index, 0: { length: size } }) =>
+      (!isLine || lineBefore(joined, index).trim() === "") &&
+      (isLine !== "whole" || isBreak(joined[index + size])),
   );
   if (matches.length === 0) return undefined;
 
