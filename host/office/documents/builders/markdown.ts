@@ -57,10 +57,15 @@ const codeOrPlainSign = new RegExp(
   "gmu",
 );
 
+/** The address of a picture, which models write with spaces, as the file is called. */
+const pictureAddress = /(?<=!\[[^\]\n]*\]\()(?:[^()<\n]|\([^()\n]*\))+(?=\))/g;
+
 const withPlainSigns = (text: string) =>
-  withoutSideNotes(text).replaceAll(codeOrPlainSign, (part) =>
-    part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
-  );
+  withoutSideNotes(text)
+    .replaceAll(codeOrPlainSign, (part) =>
+      part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
+    )
+    .replaceAll(pictureAddress, "<$&>");
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
