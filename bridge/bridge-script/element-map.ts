@@ -289,7 +289,8 @@ function valueOf(element: HTMLElement): string {
   // The user's password must reach neither the model nor the stored chat. The value of a checkbox
   // is what a form would send, and says nothing.
   if (element.matches("input:is([type=password i], [type=checkbox i], [type=radio i])")) return "";
-  if (element.isContentEditable) return element.innerText.trim();
+  // An empty line of an editor is a paragraph with a break in it, and would count twice or more.
+  if (element.isContentEditable) return element.innerText.trim().replaceAll(/\n{3,}/g, "\n\n");
   const { selectedOptions } = element as HTMLSelectElement;
   if (selectedOptions) return Array.from(selectedOptions, ({ text }) => text).join(", ");
   return (element as HTMLInputElement).value.trim();

@@ -199,13 +199,13 @@ describe("the agent's tool", () => {
   test("reads a whole letter in a field, and is told what is left out of a longer text", async () => {
     const letter = "We need towels.\n".repeat(20) + "At the back gate.";
     await evaluate(`document.body.innerHTML =
-        '<textarea></textarea><textarea></textarea><div contenteditable>Mauri,<br>Tiina</div>';
+        '<textarea></textarea><textarea></textarea><div contenteditable>Mauri,<div><br></div><div>Tiina</div></div>';
       const [letter, book] = document.querySelectorAll("textarea");
       letter.value = ${JSON.stringify(letter)};
       book.value = "a".repeat(4_321)`);
     const reading = await run("read_page");
     expect(reading).toContain(`[0] textarea ${letter}\n`);
-    expect(reading).toContain("aaa … (321 more characters)\n[2] div Mauri,\nTiina");
+    expect(reading).toContain("aaa … (321 more characters)\n[2] div Mauri,\n\nTiina");
 
     await evaluate("document.body.textContent = 'a'.repeat(50_010)");
     expect(await run("cache_content")).toContain("aaa … (10 more characters)");
