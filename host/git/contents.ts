@@ -52,9 +52,15 @@ async function readSizes(path: string, blobs: string[]): Promise<string> {
   return (await mapConcurrently(parts, 8, read)).join("");
 }
 
-/** By file, the name of its content in the last version. */
-export async function gitListCommitted({ path }: { path: string }): Promise<Map<string, string>> {
-  const files = await listFilesOf(path, "HEAD");
+/** By file, the name of its content in a version, by default the last one. */
+export async function gitListCommitted({
+  path,
+  commit = "HEAD",
+}: {
+  path: string;
+  commit?: string;
+}): Promise<Map<string, string>> {
+  const files = await listFilesOf(path, commit);
   return new Map(files.map(({ file, state }) => [file, state.split(" ").at(-1)!]));
 }
 

@@ -1,7 +1,7 @@
 // What a turn has changed in the files of its project, noted where it changes them. Each step of a
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
-import type { Stats } from "node:fs";
+import { existsSync, type Stats } from "node:fs";
 import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
@@ -119,9 +119,13 @@ export const beginRecord = (record: string) => mkdir(folderOf(record), { recursi
 
 const foundFiles = (record: string) => `${folderOf(record)}.found`;
 
-/** Notes the files that no version holds, as a turn finds them; null stands for one that is gone. */
+/**
+ * Notes the files that no version holds, as a turn finds them, with those that the app's server stores; null stands for
+ * one that is gone.
+ */
 export async function noteFoundFiles(record: string, folder: string): Promise<void> {
   const paths = await listUncommittedPaths({ path: folder });
+  if (existsSync(join(folder, ".data"))) paths.push(".data");
   const places = paths.map((path) => path.replace(/\/$/, ""));
   const states = await keepEntries(folder, places, { mustKeepAll: false });
   const found = [...new Set([...places, ...states.keys()])].map((path) => [

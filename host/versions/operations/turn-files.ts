@@ -4,14 +4,16 @@ import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
-import { type EntryChange, isFile, isSameEntry } from "#host/apps/changes/entries.ts";
+import { keepFromRepository } from "#host/apps/changes/contents.ts";
+import { type EntryChange, isFile, isSameEntry, keepEntries } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { readRecord, recordChange } from "#host/apps/changes/record.ts";
+import { readFoundFiles, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal, type Reversal } from "#host/apps/changes/reversal.ts";
-import { keepStore } from "#host/apps/files/server-store.ts";
+import { isStoredByServer, keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { isIgnoreFile } from "#host/git/ignored-files.ts";
+import { gitListCommitted } from "#host/git/contents.ts";
 import { withoutFormerLogs } from "#host/git/database-logs.ts";
 import { keepingIgnored, selectIgnored } from "#host/git/keep-ignored.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
@@ -50,6 +52,7 @@ export async function findChangesOfAnswer(
   const changes = await readRecord(recordOf(answer));
   if (changes) {
     const own = listOwn(changes);
+    if (own.length > 0) own.push(...(await findStored(path, answer, changes)));
     const files = new Set(own.map((change) => change.path));
     const first = new Map(changes.toReversed().map(({ path: file, before }) => [file, before]));
     const last = new Map(changes.map(({ path: file, after }) => [file, after]));
@@ -63,6 +66,38 @@ export async function findChangesOfAnswer(
   if (parent) return { changes: await changesBetween(path, parent, commit), commit, source };
   const isUnchanged = source === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
   return isUnchanged ? { changes: [], commit } : null;
+}
+
+/**
+ * What the app's server has stored otherwise since the answer came. Its code may have done that, as by a new table in
+ * the place of a full one, or whoever uses the app: nobody knows, so an undo asks.
+ */
+async function findStored(
+  path: string,
+  answer: MessageRow,
+  known: EntryChange[],
+): Promise<EntryChange[]> {
+  const { sourceCommitHash: commit } = answer;
+  const committed = commit ? await gitListCommitted({ path, commit }) : new Map<string, string>();
+  const found = await readFoundFiles(recordOf(answer));
+  const before = new Map([
+    ...committed,
+    ...found.map(([file, state]) => [file, state?.id ?? ""] as const),
+  ]);
+  for (const { path: file } of known) before.delete(file);
+  const files = [...before.keys()].filter(isStoredByServer);
+  const present = await keepEntries(path, files, { mustKeepAll: false });
+  const changes = files.flatMap((file): EntryChange | [] => {
+    const after = present.get(file) ?? null;
+    const id = before.get(file);
+    if (!id || !isFile(after) || after!.id === id) return [];
+    return { path: file, before: { ...after!, id }, after, isDoubtful: true };
+  });
+  await keepFromRepository(
+    path,
+    changes.map((change) => change.before!.id),
+  );
+  return changes;
 }
 
 /** Without what came with commits of others, and without what was done to their conflicts. */

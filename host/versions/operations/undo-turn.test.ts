@@ -382,7 +382,7 @@ test("whatever replaces the code of an app's server tells the user what that mea
   const [, copy = ""] = /^Other code now uses .* copy is in (.*)/.exec(message ?? "") ?? [];
   expect(readFileSync(join(copy, ".data/orders.json"), "utf8")).toBe("[1]");
   expect((await redo()).message).toContain(`this code had stored is in ${copy}`);
-  await undo();
+  await undo({ overwrite: true });
   await agentWrites("orders.ts", 'import { read } from "./server.ts";\nread().list');
   await agentWrites("orders.ts", 'import { read } from "./server.ts";\nread()');
   expect((await undo()).message).toContain("Other code now uses");
@@ -1026,6 +1026,31 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
   ]);
 });
 
+test("an undo asks whether the entries that the answer's server has replaced come back", async () => {
+  const { app, chat, preview, read, undo, agentWrites } = await setUp({
+    ".gitignore": ".data/\n",
+    "committed.db": "1 member",
+  });
+  app.write({ ".data/members.json": "[1]" });
+  await agentWrites("server.ts", "DROP TABLE members");
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  const answer = { chatId: chat.id, messageId };
+  const ask = () =>
+    host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...answer });
+  expect(await ask()).toMatchObject({ doubtful: [] });
+
+  app.write({ ".data/members.json": "[]", ".data/new.json": "[]", "committed.db": "" });
+  const doubtful = [".data/members.json", "committed.db"];
+  expect(await ask()).toMatchObject({ files: [], doubtful });
+  expect((await undo()).message).toContain("were changed a moment ago");
+  const stored = () => [...doubtful, ".data/new.json"].map(read);
+  await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
+  expect([read("server.ts"), stored()]).toEqual([null, ["[]", "", "[]"]]);
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  await preview.run({ type: "UNDO", ...answer, overwrite: true });
+  expect([read("server.ts"), stored()]).toEqual([null, ["[1]", "1 member", "[]"]]);
+});
+
 test("of what a short script has changed, only what was saved just before is asked about", async () => {
   const { app, chat, preview, read, send } = await setUp({
     "a.txt": "a\n\n\nend\n",
@@ -1517,12 +1542,12 @@ test("a redo takes back nothing that another program has saved during the undo",
 test("a chat continues from a message with the uncommitted code of that moment", async () => {
   const { app, chat, read, status, preview, agentWrites } = await setUp();
   // Git holds the files in another form than the disk.
-  commit(app, { ".gitattributes": "*.txt text eol=crlf" });
+  commit(app, { ".gitattributes": "*.txt text eol=crlf", ".gitignore": ".data/\n" });
   await agentWrites("a.txt", "a");
   const answerA = app.git("rev-parse", "HEAD");
-  app.write({ "mine.txt": "mine\r\n" });
+  app.write({ "mine.txt": "mine\r\n", ".data/orders.json": "[1]" });
   await agentWrites("b.txt", "b");
-  app.write({ "mine.txt": "later" });
+  app.write({ "mine.txt": "later", ".data/orders.json": "[1, 2]" });
   const { messages } = await chat.load();
   const { createdChatId } = await preview.run({
     type: "RESTORE_TO_MESSAGE",
@@ -1531,6 +1556,7 @@ test("a chat continues from a message with the uncommitted code of that moment",
     restoreCodebase: true,
   });
   expect(["a.txt", "b.txt", "mine.txt"].map(read)).toEqual(["a", null, "mine\r\n"]);
+  expect([read(".data/orders.json"), app.git("ls-files", ".data")]).toEqual(["[1, 2]", ""]);
   expect(status()).toBe("");
   expect(createdChatId).toEqual(expect.any(Number));
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");

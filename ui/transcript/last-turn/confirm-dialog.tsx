@@ -87,10 +87,10 @@ export function UndoRetryConfirmDialog({
         {files.length > 0 && <Files files={files} />}
         {doubtful.length > 0 && (
           <div className="grid gap-2">
-            <p>{t("transcript.lastTurn.changedDuringCommand")}</p>
+            <p>{t("transcript.lastTurn.alsoChanged")}</p>
             <Files files={doubtful} />
             <RadioGroup
-              aria-label={t("transcript.lastTurn.changedDuringCommand")}
+              aria-label={t("transcript.lastTurn.alsoChanged")}
               value={leavesDoubtful}
               onValueChange={setLeavesDoubtful}
               options={[

@@ -267,8 +267,8 @@ export const transcript = {
     noUserMessageFound: "No user message found",
     untitledCommit: "Untitled commit",
     modifiedFiles: "Modified files <count>({{count}})</count>",
-    changedDuringCommand:
-      "These files were also changed while a command of the answer ran, perhaps by you:",
+    alsoChanged:
+      "These files have also changed since the answer began, perhaps by you or by entries in the app:",
     leaveThem: "Leave them as they are",
     undoThemToo: "Undo these changes, too",
     databaseBehind:

@@ -269,8 +269,8 @@ export const transcript: Translation<typeof english> = {
       "No se encontró el hash de la confirmación de origen del mensaje. Hay que deshacer los cambios de código a mano",
     noUserMessageFound: "No se encontró ningún mensaje del usuario",
     untitledCommit: "Confirmación sin título",
-    changedDuringCommand:
-      "Estos archivos también cambiaron mientras se ejecutaba un comando de la respuesta, quizá por ti:",
+    alsoChanged:
+      "Estos archivos también han cambiado desde que empezó la respuesta, quizá por ti o por lo introducido en la app:",
     leaveThem: "Dejarlos como están",
     undoThemToo: "Deshacer también estos cambios",
     databaseBehind:

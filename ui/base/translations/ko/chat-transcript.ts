@@ -266,8 +266,8 @@ export const transcript: Translation<typeof english> = {
       "메시지의 원본 커밋 해시를 찾을 수 없습니다. 코드 변경을 직접 되돌려야 합니다",
     noUserMessageFound: "사용자 메시지를 찾을 수 없습니다",
     untitledCommit: "제목 없는 커밋",
-    changedDuringCommand:
-      "다음 파일도 답변의 명령이 실행되는 동안 변경되었습니다. 직접 변경한 것일 수 있습니다.",
+    alsoChanged:
+      "다음 파일도 답변이 시작된 뒤에 변경되었습니다. 직접 변경했거나 앱에 입력한 내용 때문일 수 있습니다.",
     leaveThem: "그대로 두기",
     undoThemToo: "이 변경 사항도 되돌리기",
     databaseBehind:

@@ -271,8 +271,8 @@ export const transcript: Translation<typeof english> = {
       "Não há hash do commit de origem desta mensagem. É preciso desfazer as alterações de código manualmente",
     noUserMessageFound: "Nenhuma mensagem do usuário encontrada",
     untitledCommit: "Commit sem título",
-    changedDuringCommand:
-      "Estes arquivos também mudaram enquanto um comando da resposta era executado, talvez por você:",
+    alsoChanged:
+      "Estes arquivos também mudaram desde o início da resposta, talvez por você ou pelo que foi inserido no app:",
     leaveThem: "Deixá-los como estão",
     undoThemToo: "Desfazer também estas alterações",
     databaseBehind:

@@ -257,7 +257,7 @@ export const transcript: Translation<typeof english> = {
     noSourceCommitHash: "未找到该消息的源提交哈希。需要手动撤销代码更改",
     noUserMessageFound: "未找到用户消息",
     untitledCommit: "未命名的提交",
-    changedDuringCommand: "以下文件也在该回答的命令运行期间被更改，可能是你更改的：",
+    alsoChanged: "以下文件在该回答开始后也发生了更改，可能是你更改的，或来自应用中输入的内容：",
     leaveThem: "保持原样",
     undoThemToo: "同时撤销这些更改",
     databaseBehind:
