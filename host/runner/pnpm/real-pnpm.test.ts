@@ -184,6 +184,23 @@ test("packages that a project keeps in git stay where they are", async () => {
   expect(readdirSync(join(app.folder, "node_modules"))).toEqual(["own"]);
 });
 
+test("packages in git that were installed on another system are installed anew", async () => {
+  const { dependencies } = JSON.parse(files["package.json"]!) as { dependencies: object };
+  const load = 'if (require("odd/package.json").os) throw { code: "ERR_DLOPEN_FAILED" };';
+  const app = addRunnableApp(
+    host,
+    {
+      "package.json": JSON.stringify({ scripts: { dev: "node server.cjs" }, dependencies }),
+      "node_modules/odd/package.json": JSON.stringify({ version: "1.0.0", os: ["other"] }),
+      "server.cjs": load + smallServer("Hello"),
+    },
+    {},
+  );
+  app.git("add", "--force", "package.json", "node_modules");
+  await app.start();
+  expect(await app.get()).toContain("Hello");
+});
+
 test("the packages of an app that does not speak of pnpm are built, and stay where npm can add to them", async () => {
   const known = { name: "bcrypt", version: "1.0.0", scripts: { install: "touch built" } };
   writeFiles(host.home, { "known/package/package.json": JSON.stringify(known) });

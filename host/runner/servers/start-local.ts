@@ -158,6 +158,10 @@ const refusesOption =
 const lacksModule =
   /\bCannot find (?:module|package)\b|\bMODULE_NOT_FOUND\b|: (?:command )?not found\b|\bnot recognized as an internal\b/;
 
+/** Packages that came with the project may have been installed on another system. */
+const isOfOtherSystem =
+  /\bERR_DLOPEN_FAILED\b|\binstalled esbuild for another platform\b|\bcould not be found, and is needed by\b|: Permission denied\b/;
+
 /** A package itself misses one. So the project names all that it needs, and the installation is damaged. */
 const isDamaged =
   /\bCannot find (?:module|package) .*(?: imported from |\s+Require stack:\s+- ).*[\\/]node_modules[\\/]/;
@@ -200,8 +204,9 @@ async function findRemedy(
       "The lock file names packages that are younger than a day. Installing exactly these...";
     return { takesLockedPackages: true, message };
   }
+  const isUnfit = lacksModule.test(output) || isOfOtherSystem.test(output);
   const isPnpmDamaged = mode === "host" && dev.packageManager === "pnpm" && isDamaged.test(output);
-  if (!tried.installs && (isPnpmDamaged || (dev.isInstalled && lacksModule.test(output)))) {
+  if (!tried.installs && (isPnpmDamaged || (dev.isInstalled && isUnfit))) {
     // Many ways to copy a folder to another machine lose its links. By this record, pnpm would find
     // nothing to do all the same.
     if (isPnpmDamaged) await removeProjectEntry(appPath, "node_modules/.pnpm/lock.yaml");
