@@ -84,6 +84,7 @@ const manifestSchema = z.object({
 const npmLockSchema = z
   .object({ packages: z.record(z.string(), z.object({ version: z.string().optional() })) })
   .catch({ packages: {} });
+const yarnRecordSchema = z.object({ lockfileEntries: ranges }).catch({ lockfileEntries: {} });
 type Manifest = z.infer<typeof manifestSchema>;
 
 /**
@@ -119,10 +120,9 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
 
 /** The packages of pnpm's lock file, with their versions. */
 export function lockedSpecs(lock: string): string[] {
-  return Array.from(
-    lock.matchAll(/^ {2}'?\/?(@?[^@'\s:]+@[^'\s:]+)'?:/gm),
-    ([, spec = ""]) => spec,
-  );
+  // Since pnpm 12 a list of what itself consists of may come first, which is installed elsewhere.
+  const own = lock.split(/^---$/m).at(-1)!;
+  return Array.from(own.matchAll(/^ {2}'?\/?(@?[^@'\s:]+@[^'\s:]+)'?:/gm), ([, spec = ""]) => spec);
 }
 
 /**
@@ -136,10 +136,18 @@ async function hasOtherVersions(path: string, isOfPnpm: boolean): Promise<boolea
     const locked = lockedSpecs(await read("pnpm-lock.yaml"));
     return installed.size > 0 && locked.some((spec) => !installed.has(spec));
   }
-  const ofYarn = await read("node_modules/.yarn-integrity");
-  if (ofYarn) {
-    const locked = (await read("yarn.lock")).match(/(?<=^ {2}resolved )".+"$/gm) ?? [];
-    return locked.some((address) => !ofYarn.includes(address));
+  // npm goes before Yarn where a project has the lock files of both.
+  if (!existsSync(join(path, "package-lock.json"))) {
+    const record = parseJson(await read("node_modules/.yarn-integrity"));
+    const { lockfileEntries: installed } = yarnRecordSchema.parse(record);
+    const locked = (await read("yarn.lock")).matchAll(lockedByYarn);
+    // Yarn may leave ranges in its lock file that no package asks for any longer.
+    return Array.from(locked).some(([, head, address]) =>
+      head!
+        .replaceAll('"', "")
+        .split(", ")
+        .some((range) => (installed[range] ?? address) !== address),
+    );
   }
   const files = ["package-lock.json", "node_modules/.package-lock.json"];
   const [locked, installed] = await Promise.all(
@@ -150,6 +158,9 @@ async function hasOtherVersions(path: string, isOfPnpm: boolean): Promise<boolea
     ([place, { version }]) => locked![place] && locked![place].version !== version,
   );
 }
+
+/** The ranges of a package, and the address that Yarn has chosen for them. */
+const lockedByYarn = /^(\S.*):\s+version .*\s+resolved "(.+)"$/gm;
 
 /** Without the Node.js that pnpm installs for a project, which is not among its packages. */
 const lockedName = /^ {6}'?([^\s':]+)'?:(?!\s+specifier: runtime:)/gm;

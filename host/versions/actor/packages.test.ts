@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { beginStream } from "#host/chat/turns/running-streams.ts";
+import { lacksPackages } from "#host/runner/pnpm/installed-packages.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -82,21 +83,39 @@ packages:
   a@${version}:
     resolution: {}
 `;
+const ofPnpmItself =
+  "---\nimporters:\n\n  .: {}\n\npackages:\n\n  pnpm@12.0.0:\n    hasBin: true\n\n---\n";
 const npmLock = (version: string) =>
   JSON.stringify({ packages: { "node_modules/a": { version }, "node_modules/b": { link: true } } });
-const yarnLock = (version: string) =>
-  `a@^1.0.0:\n  version "${version}"\n  resolved "https://example.com/a-${version}.tgz#1"\n`;
+const yarnAddress = (version: string) => `https://example.com/a-${version}.tgz#1`;
+const yarnLock = (range: string, version: string) =>
+  `a@^0.9.0, a@${range}:\n  version "${version}"\n  resolved "${yarnAddress(version)}"\n\n`;
+const yarnRecord = JSON.stringify({ lockfileEntries: { "a@^1.0.0": yarnAddress("1.1.0") } });
 
 test.each([
-  { lock: "yarn.lock", of: yarnLock, records: [".yarn-integrity"] },
-  { lock: "package-lock.json", of: npmLock, records: [".package-lock.json"] },
-  { lock: "pnpm-lock.yaml", of: pnpmLock, records: [".pnpm/lock.yaml", ".modules.yaml"] },
+  {
+    lock: "yarn.lock",
+    of: (version: string) => yarnLock("^1.0.0", version) + yarnLock("^0.1.0", "0.1.0"),
+    installed: { ".yarn-integrity": yarnRecord },
+  },
+  {
+    lock: "package-lock.json",
+    of: npmLock,
+    installed: { ".package-lock.json": npmLock("1.1.0"), ".yarn-integrity": yarnRecord },
+  },
+  {
+    lock: "pnpm-lock.yaml",
+    of: (version: string) => ofPnpmItself + pnpmLock(version),
+    installed: { ".pnpm/lock.yaml": pnpmLock("1.1.0"), ".modules.yaml": "{}" },
+  },
 ])("a look at a version before an update installs what its $lock names", async (manager) => {
-  const { lock, of, records } = manager;
+  const { lock, of, installed } = manager;
   const { app, preview, isReady, installs } = await setUp({ a: "^1.0.0" });
   const versionId = commit(app, { [lock]: of("1.0.0") });
   commit(app, { [lock]: of("1.1.0") });
-  app.write(Object.fromEntries(records.map((name) => [`node_modules/${name}`, of("1.1.0")])));
+  const records = Object.entries(installed).map(([name, text]) => [`node_modules/${name}`, text]);
+  app.write(Object.fromEntries(records) as Record<string, string>);
+  expect(await lacksPackages(app.folder)).toBe(false);
   await preview.run({ type: "SELECT_VERSION", versionId });
   await vi.waitFor(() => expect(installs()).toEqual(["a", "a"]));
   await isReady();
