@@ -1,5 +1,6 @@
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { expect, test, vi } from "vitest";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { areEarlierEntriesOpenAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 import { EarlierEntries } from "./earlier-entries.tsx";
@@ -23,6 +24,11 @@ test("the user is told which entries he misses, and brings a copy back that has 
   const tell = (...examples: string[]) => say({ type: "morvint-page-lacks-entries", examples });
   const notice = screen.getByText("Anna Berg");
   tell("Anna Berg");
+  await expect.element(notice).toBeInTheDocument();
+  // In another project, they would seem to be missing there.
+  store.set(selectedAppIdAtom, 5);
+  await expect.element(notice).not.toBeInTheDocument();
+  store.set(selectedAppIdAtom, null);
   await expect.element(notice).toBeInTheDocument();
   // An older version that he looks at may know none of them.
   store.set(isLookingAtom, true);

@@ -1,10 +1,11 @@
-import { useAtom } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import type { MessageOfType, PageMessage } from "#bridge/shared/preview-page/messages.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
+import { previewedAppIdAtom, selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { areEarlierEntriesOpenAtom } from "#ui/shared/preview/state.ts";
@@ -22,6 +23,8 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
   /** Absent until the page tells them: the last list lacks what it had before the user brought a copy back. */
   const [copies, setCopies] = useState<Copies>();
   const [lost, setLost] = useState<string[]>([]);
+  // The page stays while the user works in another project, which he would take the notice for.
+  const isShown = useAtomValue(selectedAppIdAtom) === useAtomValue(previewedAppIdAtom);
   usePreviewPageMessages({
     // A page that was still being loaded has not heard it.
     "morvint-page-connects"() {
@@ -38,7 +41,7 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
     return () => setCopies(undefined);
   }, [isOpen, post]);
   useEffect(() => {
-    if (lost.length === 0 || isLooking) return undefined;
+    if (lost.length === 0 || isLooking || !isShown) return undefined;
     const close = () => {
       setLost([]);
       post({ type: "morvint-user-knows-losses" });
@@ -60,7 +63,7 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
       { duration: Infinity },
     );
     return () => void toast.dismiss(notice);
-  }, [lost, isLooking, setOpen, t, post]);
+  }, [lost, isLooking, isShown, setOpen, t, post]);
 
   return (
     <Dialog
