@@ -224,7 +224,7 @@ test("each slide gets the layout that its name or its fields ask for, and the de
   const tree = buildPptxFromToolInput({ slides: sampleSlides });
   expect(tree.slides.map(texts)).toEqual([
     "2027|Annual Plan|Where we go next",
-    "Goals|Growth: |double the revenue|Meet at 10:30|See https://example.com|From 2**10 to 2**20 users",
+    "Goals|Growth: |double the revenue|Meet at 10:30 by the bay|See https://example.com|From 2**10 to 2**20 users",
     "|42%|GROWTH|7|MARKETS",
     "|Plan|Price|Basic|10|Pro|",
     "|Before|Slow|Manual|After|Fast",

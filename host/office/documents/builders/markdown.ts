@@ -57,15 +57,14 @@ const codeOrPlainSign = new RegExp(
   "gmu",
 );
 
-/** The address of a picture, which models write with spaces, as the file is called. */
-const pictureAddress = /(?<=!\[[^\]\n]*\]\()(?:[^()<\n]|\([^()\n]*\))+(?=\))/g;
+/** Of a picture, its description. Models write the file's name as it is, also with spaces. */
+export const withoutPictures = (text: string) =>
+  text.replaceAll(/!\[([^\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))+\)/g, "$1");
 
 const withPlainSigns = (text: string) =>
-  withoutSideNotes(text)
-    .replaceAll(codeOrPlainSign, (part) =>
-      part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
-    )
-    .replaceAll(pictureAddress, "<$&>");
+  withoutPictures(withoutSideNotes(text)).replaceAll(codeOrPlainSign, (part) =>
+    part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
+  );
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);

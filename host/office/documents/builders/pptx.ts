@@ -10,6 +10,7 @@ import { fittingSize } from "../codec/pptx/write-shapes.ts";
 import { hasRoom, wideSlide } from "../model/pptx-elements.ts";
 import { describeMissing } from "./describe-missing.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
+import { withoutPictures } from "./markdown.ts";
 import {
   bulletsLayout,
   closingLayout,
@@ -63,7 +64,7 @@ const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape"
 
 /** Models write Markdown, whose marks a slide would show. Inside of 2**10 they are none. */
 const withoutMarks = (text: string) =>
-  text.replaceAll(/(?<![\w/])(\*\*|`)(?=\S)(.*?\S)\1(?![\w/])/gs, "$2");
+  withoutPictures(text).replaceAll(/(?<![\w/])(\*\*|`)(?=\S)(.*?\S)\1(?![\w/])/gs, "$2");
 
 /** For the model: which of its texts a slide has no place for. Empty when it shows all. */
 export function describeUnshown(spec: unknown, slide: Slide | undefined, name: string): string {

@@ -28,7 +28,7 @@ export const sampleSlides = [
     title: "Goals",
     items: [
       "**Growth**: double the revenue",
-      "Meet at 10:30",
+      "Meet at 10:30 ![by the bay](Bay (1).jpg)",
       "See https://example.com",
       "From 2**10 to 2**20 users",
     ],
