@@ -73,8 +73,8 @@ export const typedPageSchema = z.object({
 });
 export type TypedPage = z.infer<typeof typedPageSchema>;
 
-/** A copy of all that the app had in the browser's storage, by its time, and something that it holds. */
-const keptCopy = { copy: z.number(), example: z.string() };
+/** A list that the app had in the browser's storage, by the time of its copy and its name, and something that it holds. */
+const keptList = z.object({ copy: z.number(), name: z.string(), example: z.string() });
 
 const pageMessageSchema = z.discriminatedUnion("type", [
   message(["pushState", "replaceState"], {
@@ -115,9 +115,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
-  /** What the user has entered there and no longer has, though he has not changed it himself: one entry of each list. */
-  message(["morvint-page-lacks-entries"], { examples: z.array(z.string()) }),
-  message(["morvint-page-has-copies"], { copies: z.array(z.object(keptCopy)) }),
+  /** What the app had there before its code was changed, and may not show any more; and all that it has ever had. */
+  message(["morvint-page-lacks-entries", "morvint-page-has-copies"], { copies: z.array(keptList) }),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {
@@ -212,7 +211,7 @@ export type PanelMessage =
   | { type: "morvint-user-knows-losses" }
   | { type: "morvint-keep-entries" }
   | { type: "morvint-list-copies" }
-  | { type: "morvint-bring-copy-back"; copy: number }
+  | { type: "morvint-bring-copy-back"; copy: number; name: string }
   | ({ type: "morvint-fill-fields" } & Omit<TypedPage, "url" | "goesOn">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }

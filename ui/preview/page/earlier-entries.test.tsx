@@ -16,12 +16,15 @@ function Frame() {
   );
 }
 
-test("the user is told which entries he misses, and brings a copy back that has them", async () => {
+test("the user is offered what changed code may not show, and brings a list back", async () => {
   const { screen, store } = await renderWithToasts(() => <Frame />);
   const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow!;
   const post = vi.spyOn(page, "postMessage");
   const say = (data: object) => dispatchEvent(new MessageEvent("message", { source: page, data }));
-  const tell = (...examples: string[]) => say({ type: "morvint-page-lacks-entries", examples });
+  const list = (example: string) => ({ copy: 7, name: "customers", example });
+  const tell = (...examples: string[]) =>
+    say({ type: "morvint-page-lacks-entries", copies: examples.map(list) });
+  const wanted = { type: "morvint-bring-copy-back", copy: 7, name: "customers" };
   const notice = screen.getByText("Anna Berg");
   tell("Anna Berg");
   await expect.element(notice).toBeInTheDocument();
@@ -39,12 +42,15 @@ test("the user is told which entries he misses, and brings a copy back that has 
   tell();
   await expect.element(notice).not.toBeInTheDocument();
   tell("Anna Berg");
+  await screen.getByRole("button", { name: "Bring back" }).click();
+  expect(post.mock.lastCall?.[0]).toEqual(wanted);
   await screen.getByRole("button", { name: "Earlier Entries" }).click();
-  say({ type: "morvint-page-has-copies", copies: [{ copy: 7, example: "Anna Berg, Ben Ott" }] });
-  const button = screen.getByRole("button", { name: "Bring back" });
+  say({ type: "morvint-page-has-copies", copies: [list("Ben Ott")] });
+  const button = screen.getByRole("dialog").getByRole("button", { name: "Bring back" });
   await expect.element(button).toBeInTheDocument();
+  post.mockClear();
   (button.element() as HTMLElement).click();
-  expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-bring-copy-back", copy: 7 });
+  expect(post.mock.lastCall?.[0]).toEqual(wanted);
   await expect.element(button).not.toBeInTheDocument();
   // The next list has what this has replaced.
   store.set(areEarlierEntriesOpenAtom, true);

@@ -10,19 +10,22 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { areEarlierEntriesOpenAtom } from "#ui/shared/preview/state.ts";
 
-type Copies = MessageOfType<PageMessage, "morvint-page-has-copies">["copies"];
+type Lists = MessageOfType<PageMessage, "morvint-page-has-copies">["copies"];
+
+/** More would fill the window. */
+const maxOffers = 3;
 
 /**
- * All that the app had in the browser's storage at other times. What changed code has replaced there is among it, and the
- * user is told when that was his. What an older version replaces while he looks at it comes back by itself.
+ * All that the app had in the browser's storage at other times. Where its code was changed, the user is offered what he may
+ * miss by that. What an older version replaces while he looks at it comes back by itself.
  */
 export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
-  const { t, format } = useTranslator("home");
+  const { t } = useTranslator("home");
   const post = usePostToPreviewPage();
   const [isOpen, setOpen] = useAtom(areEarlierEntriesOpenAtom);
-  /** Absent until the page tells them: the last list lacks what it had before the user brought a copy back. */
-  const [copies, setCopies] = useState<Copies>();
-  const [lost, setLost] = useState<string[]>([]);
+  /** Absent until the page tells them: the last ones lack what it had before the user brought one back. */
+  const [lists, setLists] = useState<Lists>();
+  const [offers, setOffers] = useState<Lists>([]);
   // The page stays while the user works in another project, which he would take the notice for.
   const isShown = useAtomValue(selectedAppIdAtom) === useAtomValue(previewedAppIdAtom);
   usePreviewPageMessages({
@@ -30,31 +33,27 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
     "morvint-page-connects"() {
       if (isOpen) post({ type: "morvint-list-copies" });
     },
-    "morvint-page-has-copies": (message) => setCopies(message.copies),
-    "morvint-page-lacks-entries"({ examples }) {
-      if (!isLooking) setLost(examples);
+    "morvint-page-has-copies": ({ copies }) => setLists(copies),
+    "morvint-page-lacks-entries"({ copies }) {
+      if (!isLooking) setOffers(copies);
     },
   });
   useEffect(() => {
     if (!isOpen) return undefined;
     post({ type: "morvint-list-copies" });
-    return () => setCopies(undefined);
+    return () => setLists(undefined);
   }, [isOpen, post]);
   useEffect(() => {
-    if (lost.length === 0 || isLooking || !isShown) return undefined;
+    if (offers.length === 0 || isLooking || !isShown) return undefined;
     const close = () => {
-      setLost([]);
+      setOffers([]);
       post({ type: "morvint-user-knows-losses" });
     };
     const notice = toast.custom(
       () => (
-        <Toast variant="warn" title={t("preview.page.entriesGone")} onClose={close}>
-          <ul className="list-disc pl-4">
-            {lost.map((example) => (
-              <li key={example}>{example}</li>
-            ))}
-          </ul>
-          <p className="mt-1 text-2">{t("preview.page.entriesKept")}</p>
+        <Toast variant="warn" title={t("preview.page.entriesMayDiffer")} onClose={close}>
+          <p className="my-1 text-2">{t("preview.page.entriesKept")}</p>
+          <FormerLists lists={offers.slice(0, maxOffers)} />
           <Button size="sm" className="mt-2" onClick={() => setOpen(true)}>
             {t("preview.earlierEntries")}
           </Button>
@@ -63,7 +62,7 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
       { duration: Infinity },
     );
     return () => void toast.dismiss(notice);
-  }, [lost, isLooking, isShown, setOpen, t, post]);
+  }, [offers, isLooking, isShown, setOpen, t, post]);
 
   return (
     <Dialog
@@ -72,29 +71,37 @@ export function EarlierEntries({ isLooking }: { isLooking: boolean }) {
       title={t("preview.earlierEntries")}
       description={t("preview.pane.earlierEntriesHint")}
     >
-      {!copies?.length ? (
-        <p className="text-2">{t(copies ? "preview.pane.noEarlierEntries" : "common:loading")}</p>
+      {lists?.length ? (
+        <FormerLists lists={lists} onChosen={() => setOpen(false)} />
       ) : (
-        <ul className="divide-y rounded-2 border">
-          {copies.map(({ copy, example }) => (
-            <li key={copy} className="flex items-center gap-3 px-3 py-2">
-              <div className="min-w-0 flex-1">
-                <p className="font-medium">{format.date(copy)}</p>
-                <p className="wrap-anywhere text-2">{example}</p>
-              </div>
-              <Button
-                size="sm"
-                onClick={() => {
-                  post({ type: "morvint-bring-copy-back", copy });
-                  setOpen(false);
-                }}
-              >
-                {t("preview.pane.bringBack")}
-              </Button>
-            </li>
-          ))}
-        </ul>
+        <p className="text-2">{t(lists ? "preview.pane.noEarlierEntries" : "common:loading")}</p>
       )}
     </Dialog>
+  );
+}
+
+function FormerLists({ lists, onChosen }: { lists: Lists; onChosen?: () => void }) {
+  const { t, format } = useTranslator("home");
+  const post = usePostToPreviewPage();
+  return (
+    <ul className="divide-y rounded-2 border">
+      {lists.map(({ copy, name, example }) => (
+        <li key={`${copy} ${name}`} className="flex items-center gap-3 px-3 py-2">
+          <div className="min-w-0 flex-1">
+            <p className="font-medium">{format.date(copy)}</p>
+            <p className="wrap-anywhere text-2">{example}</p>
+          </div>
+          <Button
+            size="sm"
+            onClick={() => {
+              post({ type: "morvint-bring-copy-back", copy, name });
+              onChosen?.();
+            }}
+          >
+            {t("preview.pane.bringBack")}
+          </Button>
+        </li>
+      ))}
+    </ul>
   );
 }

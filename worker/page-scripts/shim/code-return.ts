@@ -2,139 +2,151 @@ import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import {
   type Copies,
   type Entries,
+  type Former,
   type Kept,
-  type Period,
-  findLacking,
   periodOf,
   readStorage,
-  withoutNumbers,
 } from "./kept-entries.ts";
 import { bringStoresBack, readReplacedStores, readStoredLists } from "./kept-stores.ts";
-import { findMissing, hasOtherForm } from "./stored-form.ts";
+import { countLost, hasAll, hasEntries, isEmpty, isGone } from "./stored-entries.ts";
 
 export interface Returned {
-  /** What is to stand there, unless all stays. */
-  entries?: Entries | undefined;
-  /** What stood there as the code returned. */
-  left?: Entries;
+  /** What is to stand there under these names, or nothing. */
+  changes?: Partial<Entries>;
   /** Whether the page has to begin anew all the same. */
   isNew?: boolean;
 }
 
+/** The period in which the code has returned, and the one that has begun with what this code had left. */
+export async function findReturn(kept: Kept, copies: Copies, codeReturn: CodeReturn) {
+  const { periods } = kept;
+  const { since, isRedo, brings, at } = codeReturn;
+  if (!periods.some((period) => period.at >= at)) await copies.add(periodOf(kept, at));
+  const now = periods.findIndex((period) => period.at >= at);
+  // Any version may follow any other, and answers may have changed it since it was there again.
+  const isEndOfVersion = (n: number) =>
+    brings !== undefined &&
+    [periods[n]!.codeReturn?.leaves, periods[n - 1]?.codeReturn?.brings].includes(brings);
+  // A redo takes back its undo, and the next undo that redo.
+  const opposite = periods.findLastIndex(
+    ({ codeReturn: other }, n) =>
+      n < now && (isEndOfVersion(n) || (other?.isRedo === !isRedo && other.since === since)),
+  );
+  const first =
+    opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);
+  const period = periods[now]!;
+  // Newer code may have changed nothing but databases.
+  const left = periods[first] ?? period;
+  const present = (await copies.read(period.copies[0])) ?? readStorage();
+  return { period, left, present, former: (await copies.read(left.copies[0])) ?? present };
+}
+
 /**
- * Code that is there again goes on with each list that has the form in which this code had left it. One to which newer
- * code has given another form, or from which it has taken entries by itself, is as this code had left it again. What the
- * user has entered there since then can come back.
+ * Code that is there again goes on with what stands there. Only a list comes back as this code had left it that newer code has
+ * taken away as it began, or of which all entries lack a field by now; and everything, once it has failed. As that newer code
+ * returns, these are as it had left them. What the user may miss, he is offered.
  */
 export async function followCode(
   kept: Kept,
   copies: Copies,
   codeReturn: CodeReturn,
+  hasFailed = false,
 ): Promise<Returned> {
-  const { since, isLook, leaves, brings, at } = codeReturn;
-  const { periods } = kept;
-  // Of two pages that are told, the first one has done it.
-  if (periods.some((period) => period.codeReturn?.at === at)) return {};
-  // Two versions may have the same files.
-  if (brings !== undefined && brings === leaves) return {};
-  const present = readStorage();
-  if (!periods.some((period) => period.at >= at)) await copies.add(periodOf(kept, at), present);
-  const now = periods.findIndex((period) => period.at >= at);
-  const next = periods[now]!;
-  next.codeReturn = codeReturn;
-  const left = (await copies.read(next.copies[0])) ?? present;
-  // The code that is gone may have had no time to begin.
-  if (kept.unjudged !== next.copies[0]) await judgeCode(kept, copies, left, periods[now - 1]?.at);
-  else kept.generation = next.generation;
-  next.generation = kept.generation;
+  const { since, leaves, brings, at } = codeReturn;
+  // Of two pages that are told, the first one has done it. And two versions may have the same files.
+  const isDone = kept.periods.some((one) => one.codeReturn?.at === at);
+  if ((isDone && !hasFailed) || (brings !== undefined && brings === leaves)) return {};
+  const { period, left, present, former } = await findReturn(kept, copies, codeReturn);
+  period.codeReturn = codeReturn;
+  period.others ??= kept.others;
+  kept.others = kept.others
+    .filter(({ copy }) => copy < since)
+    .concat((left !== period && left.others) || []);
 
-  const { opposite, between } = findReturned(periods, now, codeReturn);
-  const former = await copies.read(between[0]?.copies[0]);
-  const stores = isLook ? [] : await readReplacedStores(opposite?.at ?? since);
-  const isOther =
-    stores.some((one) => hasOtherForm(one.former, one.present)) ||
-    (former && hasOtherForm(former, left));
-  const isTaken = between[0] && between[0].generation !== next.generation;
-  const isUsed = between.some((period) => period.isUsed);
-  // As he went on with a version at which he had looked, or before this page heard of the return.
-  if (next.isUsed && !isLook) kept.lacking.push(await copies.add(next, present));
-  next.wasUsed = isUsed;
-  // What comes back with a redo, the next undo takes out of his sight again.
-  if (opposite?.wasUsed) next.isUsed = true;
-  let entries: Entries | undefined = left;
-  if (former) {
-    entries = shareEntries(
-      { entries: former, names: between[0]!.names },
-      { entries: left, names: next.names },
-    );
-    // The user himself may have corrected or deleted what is missing in a list that has kept its form.
-    const generation = Math.min(between[0]!.generation, next.generation);
-    const isMissing = (one: string, other: string | undefined, name: string) =>
-      hasOtherForm(one, other) ||
-      (((isTaken && kept.taken[name]! > generation) || other === undefined) &&
-        findMissing(one, other).length > 0);
-    if (isOther || isTaken) entries = returnMissing(former, entries, isMissing);
-    // Of a list that is newer, nobody knows whether an older version can read it.
-    if (isLook)
-      entries = Object.fromEntries(Object.entries(entries).filter(([name]) => name in former));
+  // The code that is gone may have had no time to begin.
+  if (kept.unjudged !== period.copies[0]) await judgeCode(kept, copies, present);
+  const taken = kept.periods.flatMap((one) => (one.at >= left.at && one.taken) || []);
+  // The user himself may have deleted all entries, or put them elsewhere, and not taken a field from them.
+  const isBack = (name: string, one: unknown, other: unknown) =>
+    hasFailed ||
+    left.back?.includes(name) ||
+    (isGone(one, other) && (hasEntries(other) || taken.includes(name)));
+  const back = Object.keys({ ...present, ...former }).filter((name) =>
+    isBack(name, former[name], present[name]),
+  );
+  const changes = Object.fromEntries(back.map((name) => [name, former[name]]));
+  const next = { ...present, ...changes } as Entries;
+  for (const [name, list] of Object.entries(former))
+    if (isEmpty(next[name]) || !hasAll(list, next[name]))
+      kept.others.push({ copy: left.copies[0]!, name });
+  for (const [name, list] of Object.entries(present))
+    if (hasEntries(list) && !hasAll(list, next[name]))
+      kept.others.push({ copy: period.copies[0]!, name });
+
+  const stores = await readReplacedStores(left === period ? since : left.at);
+  const storesBack = stores.filter((one) => isBack(one.name, one.former, one.present));
+  period.back = [...back, ...storesBack.map(({ name }) => name)];
+  const storesLeft = await bringStoresBack(storesBack.map(({ key }) => key));
+  for (const store of stores) {
+    const copy = storesBack.includes(store) ? storesLeft : undefined;
+    kept.others.push({ copy: copy ?? store.copy, name: store.name });
   }
-  let isNew = false;
-  if (isOther || isTaken) {
-    kept.generation = between[0]?.generation ?? kept.generation;
-    const storesLeft = await bringStoresBack(stores.map(({ key }) => key));
-    isNew = storesLeft !== undefined;
-    if (isUsed && storesLeft !== undefined) kept.lacking.push(storesLeft);
+
+  // Newer code may have gone on with a list under another name, or in a database, where this code does not look.
+  const added = Object.keys(hasFailed ? {} : present).filter((name) => !(name in former));
+  const lists = added.map((name) => present[name]!);
+  if (back.length > 0 && !hasFailed) lists.push(...(await readStoredLists()));
+  for (const [name, list] of Object.entries(former)) {
+    if (next[name] !== list || !hasEntries(list)) continue;
+    // The user may have deleted some of them there.
+    const enough = back.includes(name) ? countLost(list, "") : 1;
+    for (const moved of lists)
+      if (countLost(list, moved) < enough && countLost(moved, list) > 0) {
+        kept.others.push({ copy: await copies.add(period, { ...next, [name]: moved }), name });
+        period.back.push(name);
+      }
   }
-  if (entries && !isLook) {
-    // What the newer code had taken has just come back. The rest the user has taken away himself.
-    if (isOther || isTaken)
-      kept.lacking = kept.lacking.filter((copy) => copy !== between[0]?.copies[0]);
-    if (isUsed) kept.lacking.push(next.copies[0]!);
-    const saved = between.flatMap((period) => period.saved ?? []);
-    next.isReplaced = saved.some((name) => entries[name] !== left[name]);
-    for (const moved of isUsed && former ? await findMoved(former, left, entries) : [])
-      kept.lacking.push(await copies.add(next, { ...entries, ...moved }));
-    kept.unjudged = await copies.add(next, entries);
-    kept.names = between[0]?.names ?? kept.names;
-  }
-  return { entries, left, isNew };
+  kept.unjudged = await copies.add(period, next);
+  kept.returned = hasFailed ? undefined : codeReturn;
+  return { changes, isNew: storesLeft !== undefined };
 }
 
-/** Each list of which something is missing comes back whole. What else the user has entered since then stays. */
-export const returnMissing = (
-  former: Entries,
-  present: Entries,
-  isMissing: (one: string, other: string | undefined, name: string) => boolean,
-): Entries => ({
-  ...present,
-  ...Object.fromEntries(
-    Object.entries(former).filter(([name, list]) => isMissing(list, present[name], name)),
-  ),
-});
-
-/** Finds what changed code has taken away by itself as it began, and notes what the user misses of that. */
+/** Finds what changed code has taken away by itself as it began. */
 export async function judgeCode(
   kept: Kept,
   copies: Copies,
   present: Entries,
-  since = Infinity,
-): Promise<void> {
-  const { unjudged, isWanted } = kept;
-  if (unjudged === undefined) return;
-  kept.unjudged = undefined;
+  { hasFailed = false, since = 0 } = {},
+): Promise<Returned> {
+  const { unjudged, isWanted, returned } = kept;
+  if (unjudged === undefined) return {};
+  kept.unjudged = kept.returned = undefined;
   kept.isWanted = false;
-  const { changed, missing } = findLacking((await copies.read(unjudged)) ?? {}, present);
-  const stores = await readReplacedStores(since);
-  const now = [present, ...stores.map((one) => one.present)];
-  const taken = stores.filter((one) => findMissing(one.former, now).length > 0);
-  if (missing.length + taken.length === 0) return;
-  kept.generation = Date.now();
-  for (const name of Object.keys(changed)) kept.taken[name] = kept.generation;
-  kept.lacking.push(...taken.map(({ key }) => key[0]));
+  const former = (await copies.read(unjudged)) ?? {};
+  const begun = kept.periods.find((period) => period.copies.includes(unjudged));
+  const lists = Object.keys(former).map((name) => ({
+    copy: unjudged,
+    name,
+    former: former[name],
+    present: present[name],
+  }));
+  const all: (Former & { former: unknown; present: unknown })[] = [
+    ...lists,
+    ...(await readReplacedStores(Math.max(since, begun?.at ?? 0))),
+  ];
+  kept.periods.at(-1)!.taken = all
+    .filter((one) => isGone(one.former, one.present))
+    .map(({ name }) => name);
+  const isLost = (one: { former: unknown; present: unknown }, elsewhere: unknown) =>
+    one.former !== one.present && countLost(one.former, one.present, elsewhere) > 0;
+  let lost = all.filter((one) => isLost(one, present));
   // Code may have moved a list into a database.
-  const stored = await readStoredLists().catch(() => []);
-  if (findMissing(missing, stored).length > 0) kept.lacking.push(unjudged);
-  if (isWanted) reportError(describeLoss(Object.keys(changed).join(", ")));
+  const stored = lost.length > 0 ? await readStoredLists() : [];
+  lost = lost.filter((one) => isLost(one, [present, stored]));
+  if (returned && (hasFailed || lost.length > 0)) return followCode(kept, copies, returned, true);
+  kept.lost.push(...lost.map(({ copy, name }) => ({ copy, name })));
+  if (isWanted && lost.length > 0) reportError(describeLoss(lost.map(({ name }) => name).join()));
+  return {};
 }
 
 /** Begins with what the user understands, and goes on for the model. */
@@ -144,53 +156,4 @@ function describeLoss(key: string): Error {
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;
-}
-
-/** What has come since the code was last there that returns now. The first of these periods has found what it had left. */
-function findReturned(periods: Period[], now: number, { since, isRedo, brings }: CodeReturn) {
-  // Any version may follow any other, and answers may have changed it since it was there again.
-  const isEndOfVersion = (n: number) =>
-    brings !== undefined &&
-    [periods[n]!.codeReturn?.leaves, periods[n - 1]?.codeReturn?.brings].includes(brings);
-  // A redo takes back its undo, and the next undo that redo.
-  const opposite = periods.findLastIndex(
-    ({ codeReturn: other }, n) =>
-      n <= now && (isEndOfVersion(n) || (other?.isRedo === !isRedo && other.since === since)),
-  );
-  const first =
-    opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);
-  return { opposite: periods[opposite], between: first < 0 ? [] : periods.slice(first, now) };
-}
-
-interface State {
-  entries: Entries;
-  names: string[];
-}
-
-/**
- * What stands under a name that only one of two versions knows goes and comes with that version: the next answer may use
- * the name for something else.
- */
-function shareEntries(returning: State, leaving: State): Entries {
-  const knows = ({ entries, names }: State, name: string) =>
-    name in entries || names.length === 0 || names.includes(withoutNumbers(name));
-  const all = { ...returning.entries, ...leaving.entries };
-  return Object.fromEntries(
-    Object.keys(all)
-      .filter((name) => knows(returning, name))
-      .map((name) => [name, (knows(leaving, name) ? leaving : returning).entries[name]])
-      .filter((one): one is [string, string] => one[1] !== undefined),
-  );
-}
-
-/** Newer code may have moved a list to another name, or into a database, where this code does not look. */
-async function findMoved(former: Entries, left: Entries, back: Entries): Promise<Entries[]> {
-  const gone = Object.entries(left).filter(([name]) => !(name in back));
-  const lists = [...gone.map(([, list]) => list), ...(await readStoredLists().catch(() => []))];
-  const isOf = (value: string) => (list: string) =>
-    value === "[]" ||
-    (!hasOtherForm(value, list) && findMissing(value, list).length < findMissing(value, "").length);
-  return Object.entries(former).flatMap(([name, value]) =>
-    lists.filter(isOf(value)).map((list) => ({ [name]: list })),
-  );
 }

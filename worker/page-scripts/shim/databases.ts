@@ -24,7 +24,7 @@ const answerWith = (
  * An undo brings back code that asks for an older version of a database than the browser has by now, and would
  * get none: what the user has entered would seem lost. It gets the present one, which has all that it knows.
  */
-export function openNewerDatabases(noteUse: () => void): void {
+export function openNewerDatabases(): void {
   IDBFactory.prototype.open = function (name, version) {
     const request = open.call(this, name, version);
     request.addEventListener("error", (event) => {
@@ -47,10 +47,7 @@ export function openNewerDatabases(noteUse: () => void): void {
     return request;
   };
   IDBDatabase.prototype.transaction = function (stores, ...options) {
-    if (options[0] === "readwrite") {
-      noteSaving();
-      noteUse();
-    }
+    if (options[0] === "readwrite") noteSaving();
     try {
       return transaction.call(standsFor.get(this) ?? this, stores, ...options);
     } catch (error) {

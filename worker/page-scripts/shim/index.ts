@@ -11,11 +11,11 @@ import { keepStores } from "./kept-stores.ts";
 import { goOnLooking } from "./look.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
-import { changedAt, isBeginning, keepStoredLists, noteSavingInDatabase } from "./stored-lists.ts";
+import { changedAt, isBeginning, keepStoredLists } from "./stored-lists.ts";
 import { keepTypedFields } from "./typed-fields.ts";
 
 // Windows that the app opens have the same databases and entries.
-openNewerDatabases(noteSavingInDatabase);
+openNewerDatabases();
 if (canStore()) keepStores(changedAt, isBeginning);
 if (canStore() && !goOnLooking()) keepStoredLists();
 if (window.parent !== window) {

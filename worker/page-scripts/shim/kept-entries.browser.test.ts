@@ -9,8 +9,8 @@ import {
   people,
   readOrders,
   startEntriesPage,
-  waitForLoss,
-  waitForNoLoss,
+  waitForOffer,
+  waitForNoOffer,
   whenKept,
 } from "../test-support/test-entries.ts";
 import { page, panel, post, proxyUrl } from "../test-support/test-page.ts";
@@ -37,7 +37,7 @@ test("the user may have all back that code clears to make room", async () => {
   await whenKept();
   await page.evaluate("localStorage.clear()");
   expect(await page.evaluate("localStorage.length")).toBe(0);
-  await bringBack("Ben");
+  for (const text of ["Ben", "Ida"]) await bringBack(text);
   expect(await page.evaluate("({ ...localStorage })")).toMatchObject({
     orders: people,
     notes: "Call Ida",
@@ -60,7 +60,7 @@ test.each([
 ])("the user may have his entries back from code that %s", async (_, script, saved) => {
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
-  await waitForLoss("Anna");
+  await waitForOffer("Anna");
   await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
   // Another file of the same change, such as its styles.
   const code = Date.now() + 1;
@@ -72,7 +72,7 @@ test.each([
   expect(await panel.evaluate(isErrorTold)).toBe(false);
   await changeCode(code);
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  await waitForLoss("Anna");
+  await waitForOffer("Anna");
   await panel.waitForFunction(isErrorTold);
 });
 
@@ -108,7 +108,7 @@ test.each([
 
 test("the user is told of a loss once, and not of what he has deleted himself", async () => {
   await enterAndChange("const all = read(); save([]); save(all)");
-  await waitForNoLoss();
+  await waitForNoOffer();
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
   await whenKept();
@@ -117,53 +117,33 @@ test("the user is told of a loss once, and not of what he has deleted himself", 
     await page.goto(page.url());
     await changeCode(at);
     await page.evaluate(`localStorage.setItem("orders", '${entries}')`);
-    await (isLacking ? waitForLoss() : waitForNoLoss());
+    await (isLacking ? waitForOffer() : waitForNoOffer());
   };
   await begin('[{"name":"Ben"}]', false);
   const code = Date.now() + 1;
   await begin('["Storm"]', true, code);
   await panel.evaluate("received.splice(0)");
   await post({ type: "morvint-user-knows-losses" });
-  await waitForNoLoss();
+  await waitForNoOffer();
   // Such as the news of each day.
   await begin('["Harvest"]', false, code);
 });
 
-test("the user may have each earlier copy back, also of what is no list, and then the present one", async () => {
+test("the user may have each earlier list back, also what is no list, and then the present one", async () => {
   await page.evaluate("localStorage.visits = 41");
   await enterAndChange("localStorage.setItem('visits', '0'); save(['Example'])");
-  for (const [example, visits] of [
-    ["41", "41"],
-    ["Example", "0"],
+  for (const [example, visits, orders] of [
+    ["41", "41", '["Example"]'],
+    ["Ben", "41", people],
+    ["Example", "41", '["Example"]'],
+    ["visits: 0", "0", '["Example"]'],
   ] as const) {
     await panel.evaluate("received.splice(0)");
     await bringBack(example);
-    expect(await page.evaluate("localStorage.visits")).toBe(visits);
-  }
-});
-
-test("after the user has tried other copies, the latest one comes back whole", async () => {
-  const states = [
-    { orders: people, photos: '["Sea"]' },
-    { orders: people, photos: '["Sea","Hill"]' },
-    { orders: '[{"name":"Anna"},{"name":"Ben"},{"name":"Emil"}]', photos: '["Sea","Hill"]' },
-  ];
-  for (const state of states) {
-    await page.click("text=First");
-    await page.evaluate((entries) => {
-      for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value);
-    }, state);
-    await whenKept();
-    await page.goto(page.url());
-  }
-  for (const [example, state] of [
-    ["Ben", states[1]],
-    ["Sea", states[0]],
-    ["Emil", states[2]],
-  ] as const) {
-    await bringBack(example);
-    expect(await page.evaluate("({ ...localStorage })")).toMatchObject(state!);
-    await panel.evaluate("received.splice(0)");
+    expect(await page.evaluate("[localStorage.visits, localStorage.orders]")).toEqual([
+      visits,
+      orders,
+    ]);
   }
 });
 
@@ -186,7 +166,7 @@ test("lost photos are named by their list", async () => {
   await page.goto(page.url());
   await changeCode();
   await page.evaluate("localStorage.setItem('photos', '[]')");
-  await waitForLoss("photos");
+  await waitForOffer("photos");
   expect((await listCopies())[0]?.example).toBe("photos");
 });
 
@@ -238,7 +218,7 @@ test("a page of Next loads its entries anew with changed code, once the user has
   await page.locator("textarea").fill("");
   await page.waitForFunction("!window.isFormer");
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  await waitForLoss();
+  await waitForOffer();
 });
 
 test("a page is loaded anew although the browser does not answer what it keeps", async () => {

@@ -1,7 +1,5 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 
-import { findMissing } from "./stored-form.ts";
-
 /** All that the app has in the browser's storage, by its names there. */
 export type Entries = Record<string, string>;
 
@@ -14,20 +12,13 @@ export function canStore(): boolean {
   }
 }
 
-/** Some names end with a day or an id. */
-export const withoutNumbers = (name: string): string => name.replaceAll(/\w*\d\w*/g, "#");
-
 export const readStorage = (storage = localStorage): Entries =>
   Object.fromEntries(Object.entries(storage));
 
-/** What the copy has and the page lacks, though it may stand under another name. */
-export function findLacking(copy: Entries, present = readStorage()) {
-  const isChanged = ([key, value]: [string, string]) => value !== copy[key];
-  const changed = Object.fromEntries(
-    Object.entries(copy).filter(([key, value]) => value !== present[key]),
-  );
-  const now = Object.fromEntries(Object.entries(present).filter(isChanged));
-  return { changed, now, missing: findMissing(changed, now) };
+/** A list, or another value, as it stands in a copy. */
+export interface Former {
+  copy: number;
+  name: string;
 }
 
 /** The time in which one version of the app's code has run. */
@@ -36,47 +27,36 @@ export interface Period {
   at: number;
   /** Copies of all entries: as this code has first found them, and as the last pages have begun with them. */
   copies: number[];
-  /** Differs from that of another period if code has taken entries away by itself in between. */
-  generation: number;
-  /** Whether the user has entered something. */
-  isUsed?: boolean;
-  /** The names that the code before it has read and saved. */
-  names: string[];
-  /** Those under which the user has saved something. */
-  saved?: string[];
   /** The undo, redo or restore that has begun it. */
   codeReturn?: CodeReturn;
-  /** Whether the user had entered something in the code that this has taken away. */
-  wasUsed?: boolean;
-  /** Whether a list in which he had changed something is as before again. */
-  isReplaced?: boolean;
+  /** The names of lists that this code has taken away by itself as it began. */
+  taken?: string[];
+  /** The names of lists with which this code can't go on as the other had left them: each has its own. */
+  back?: string[];
+  /** What the user was offered as the former code was left. */
+  others?: Former[];
 }
 
 export interface Kept {
   periods: Period[];
-  /** Of the present code, as the next period begins with them. */
-  generation: number;
-  /** By the names of lists: the generation that began as code changed them by itself. */
-  taken: Record<string, number>;
-  names: string[];
   /** What changed code has begun with, until it is known what that has taken away. */
   unjudged?: number;
+  /** Of code that is there again, until it is known whether it can go on with what stands there. */
+  returned?: CodeReturn;
   /** Whether the user has told to bring it back. */
   isWanted?: boolean;
-  /** The copies of what the app may not show any more, of which the user does not know yet. */
-  lacking: number[];
+  /** What the user may miss, until he says that he knows of it: what code has taken away by itself. */
+  lost: Former[];
+  /** What the code that has returned, and the one before it, had in another form. */
+  others: Former[];
 }
 
-/** What the page has to tell: what stands there, or what the user has done. */
+/** What the page has to tell. */
 export interface Note {
   at: number;
-  entries?: Entries;
-  /** The name under which he has saved something. */
-  key?: string;
-  /** Whether that has replaced all that stood there, though he may never have seen it. */
-  isLoss?: boolean;
-  /** Whether the code must have done that. */
-  isOfCode?: boolean;
+  entries: Entries;
+  /** The list that the code has just replaced, though the user may never have seen it. */
+  lost?: string;
 }
 
 const maxPeriods = 100;
@@ -183,8 +163,12 @@ export class Copies {
       .toSorted((one, other) => other.copy - one.copy);
   }
 
-  async dropOthers({ periods, unjudged, lacking }: Kept): Promise<void> {
-    const known = new Set([...periods.flatMap(({ copies }) => copies), unjudged, ...lacking]);
+  async dropOthers({ periods, unjudged, lost, others }: Kept): Promise<void> {
+    const known = new Set([
+      ...periods.flatMap(({ copies }) => copies),
+      ...[...lost, ...others].map(({ copy }) => copy),
+      unjudged,
+    ]);
     let total = 0;
     for (const { copy, length } of await this.#list()) {
       if (known.has(copy)) total += length;
@@ -195,25 +179,17 @@ export class Copies {
 }
 
 /** A page that still runs former code, or can't tell, counts to the latest. */
-export function periodOf({ periods, generation, names }: Kept, at: number): Period {
+export function periodOf({ periods }: Kept, at: number): Period {
   const last = periods.at(-1);
   if (last && at <= last.at) return last;
-  const next = { at, copies: [], generation, names };
+  const next = { at, copies: [] };
   periods.push(next);
   return next;
 }
 
 /** Each edit of an answer begins one, and in most of them nothing happens. */
-const isEmpty = (
-  { isUsed, codeReturn, copies, generation, names }: Period,
-  next?: Period,
-): boolean =>
-  next !== undefined &&
-  !isUsed &&
-  !codeReturn &&
-  generation === next.generation &&
-  names.length === next.names.length &&
-  copies.every((copy) => copy === next.copies[0]);
+const isEmpty = ({ codeReturn, copies }: Period, next?: Period): boolean =>
+  next !== undefined && !codeReturn && copies.every((copy) => copy === next.copies[0]);
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
 export async function changeKept(
@@ -233,30 +209,13 @@ async function changeLocked(change: Parameters<typeof changeKept>[0]): Promise<v
   const cache = await openCache();
   const copies = new Copies(cache);
   const former = (await (await cache.match(address))?.text()) ?? "{}";
-  const kept: Kept = {
-    periods: [],
-    generation: 0,
-    taken: {},
-    names: [],
-    lacking: [],
-    ...JSON.parse(former),
-  };
-  // Apps that were opened by a former version of this script have periods without these.
-  const defaults: Pick<Period, "generation" | "names"> = { generation: 0, names: [] };
-  kept.periods = kept.periods.map((period) => Object.assign({ ...defaults }, period));
+  const kept: Kept = { periods: [], lost: [], others: [], ...JSON.parse(former) };
   const notes = [...waiting];
-  for (const { at, entries, key, isLoss, isOfCode } of notes) {
+  for (const { at, entries, lost } of notes) {
     const isNew = at > (kept.periods.at(-1)?.at ?? 0);
-    const period = periodOf(kept, at);
-    const copy = entries && (await copies.add(period, entries));
+    const copy = await copies.add(periodOf(kept, at), entries);
     if (isNew) kept.unjudged ??= copy;
-    if (key === undefined) continue;
-    period.isUsed = true;
-    period.saved ??= [];
-    if (period.saved.includes(key)) continue;
-    period.saved.push(key);
-    if (isLoss) kept.lacking.push(copy!);
-    if (isOfCode) kept.taken[key] = kept.generation = Date.now();
+    if (lost !== undefined) kept.lost.push({ copy, name: lost });
   }
   await change(kept, copies);
   kept.periods = kept.periods

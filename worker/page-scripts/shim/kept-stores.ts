@@ -1,6 +1,6 @@
 import { fitStores } from "./databases.ts";
 import { maxLength, openBucket } from "./kept-entries.ts";
-import { describe as describeEntries, findMissing } from "./stored-form.ts";
+import { describe as describeEntries } from "./stored-entries.ts";
 
 const { open, deleteDatabase } = IDBFactory.prototype;
 const { transaction, deleteObjectStore } = IDBDatabase.prototype;
@@ -77,7 +77,7 @@ async function describe(store: string, { keys, values }: Content) {
   const text = toText(values);
   const all = new Blob([text, toText(keys), ...files]);
   // Nobody can read a photo.
-  const example = describeEntries(text, []) || (files.length > 0 && store);
+  const example = describeEntries(store, text) || (files.length > 0 && store);
   if (!example) return undefined;
   if (all.size > maxLength)
     throw new RangeError(`The app has too much in "${store}" of IndexedDB to keep a copy of it.`);
@@ -106,6 +106,7 @@ async function saveCopy(copy: number, database: string, store: string, content: 
 /** The copies of the other entries have whole numbers. */
 const nameCopy = () => Date.now() + 0.5;
 export const isOfStores = (copy: number) => !Number.isInteger(copy);
+const nameOf = ([, database, store]: CopyKey) => JSON.stringify([database, store]);
 
 /** A page that reads much more than this at once may run out of memory. */
 const maxUsage = 3 * maxLength;
@@ -313,59 +314,39 @@ export async function copyAllStores(): Promise<void> {
     });
 }
 
-/** What the browser's other storage takes. */
-const maxListLength = 5_000_000;
-/** A store with more records has no whole list in each of them. */
-const maxLists = 20;
-
-/** Returns null for what is no list of that storage, such as all photos of a gallery. */
-function toStoredList(list: unknown[]): string | null {
-  let length = 0;
-  try {
-    return JSON.stringify(list, (_, value: unknown) => {
-      length += typeof value === "string" ? value.length : 1;
-      if (length > maxListLength) throw new RangeError("The list is too long.");
-      // As text, each of its bytes would be an entry.
-      return isBinary(value) ? null : value;
-    });
-  } catch {
-    return null;
-  }
-}
-
 /** All lists in the browser's databases: some apps have a record for each entry, and some one for the whole list. */
 export async function readStoredLists(): Promise<string[]> {
   if (usage > maxUsage) return [];
   const lists: string[] = [];
+  // As text, each byte of a photo would be an entry.
+  const toText = (list: unknown) =>
+    JSON.stringify(list, (_, value: unknown) => (isBinary(value) ? null : value));
   for (const { name } of await indexedDB.databases())
     await withDatabase(name!, async (found) => {
       for (const store of found.objectStoreNames) {
         const { values } = await readStore(found, store);
-        const ofRecords = values.length > maxLists ? [] : values.filter(Array.isArray);
-        lists.push(...[values, ...ofRecords].flatMap((list) => toStoredList(list) ?? []));
+        lists.push(...[values, ...values.filter(Array.isArray)].map(toText));
       }
     });
-  return lists;
+  // What the browser's other storage takes.
+  return lists.filter(({ length }) => length < 5_000_000);
 }
 
 /** Those that the present code can get back, and that differ from what it has. */
-export async function listKeptStores(): Promise<{ copy: number; example: string }[]> {
-  const examples = new Map<number, string[]>();
-  const kept = Map.groupBy(await withCopies(listKeys), ([, ...names]) =>
-    JSON.stringify(names.slice(0, 2)),
-  );
-  for (const copies of kept.values()) {
+export async function listKeptStores() {
+  const lists: { copy: number; name: string; example: string }[] = [];
+  const kept = Map.groupBy(await withCopies(listKeys), nameOf);
+  for (const [name, copies] of kept) {
     const [, database, store] = copies[0]!;
     await withDatabase(database, async (found) => {
       if (!found.objectStoreNames.contains(store)) return;
       const reading = readStore(found, store).then((content) => describe(store, content));
       const present = await reading.catch(() => undefined);
       for (const [copy, , , , digest, example] of copies)
-        if (digest !== present?.digest)
-          examples.set(copy, [...(examples.get(copy) ?? []), example]);
+        if (digest !== present?.digest) lists.push({ copy, name, example });
     });
   }
-  return Array.from(examples, ([copy, all]) => ({ copy, example: all.join(", ").slice(0, 150) }));
+  return lists;
 }
 
 /** Returns whether the store has taken all. */
@@ -389,40 +370,27 @@ function putContent(found: IDBDatabase, store: string, { keys, values }: Content
   return isPut;
 }
 
-/** What stores held then, and what they hold now. */
-const readCopies = (keys: CopyKey[]) =>
-  Promise.all(
-    keys.map(async (key) => {
-      const [, database, store] = key;
+/** The stores from which code has taken something since then, with what they held before, and hold now. */
+export async function readReplacedStores(since: number) {
+  const keys = (await withCopies(listKeys)).filter(([copy]) => copy >= since);
+  // The oldest ones come last.
+  const first = new Map(keys.map((key) => [nameOf(key), key]));
+  return Promise.all(
+    Array.from(first, async ([name, key]) => {
+      const [copy, database, store] = key;
       const content = await withCopies((copies) => settled<Content>(copies.get(key)));
       const present = await withDatabase(database, async (found) =>
         found.objectStoreNames.contains(store) ? readStore(found, store) : undefined,
       );
-      return { key, former: content.values, present: present?.values ?? [] };
+      return { key, copy, name, former: content.values, present: present?.values ?? [] };
     }),
   );
-
-/** The stores from which code has taken something since then, with what they held before. */
-export async function readReplacedStores(since: number) {
-  const keys = (await withCopies(listKeys)).filter(([copy]) => copy >= since);
-  // The oldest ones come last.
-  return readCopies([
-    ...new Map(keys.map((key) => [JSON.stringify(key.slice(1, 3)), key])).values(),
-  ]);
 }
 
-export async function findMissingInStores(copy: number) {
-  const keys = (await withCopies(listKeys)).filter((key) => key[0] === copy);
-  const stores = await readCopies(keys);
-  return {
-    changed: Object.fromEntries(stores.map(({ key, former }) => [key[2], former])),
-    now: Object.fromEntries(stores.map(({ key, present }) => [key[2], present])),
-    missing: stores.flatMap(({ former, present }) => findMissing(former, present)),
-  };
-}
-
-export const bringCopyOfStoresBack = async (copy: number) =>
-  bringStoresBack((await withCopies(listKeys)).filter((key) => key[0] === copy));
+export const bringCopyOfStoreBack = async (copy: number, name: string) =>
+  bringStoresBack(
+    (await withCopies(listKeys)).filter((key) => key[0] === copy && nameOf(key) === name),
+  );
 
 /** Returns the copy of what stood there until now, unless none came back. */
 export async function bringStoresBack(keys: CopyKey[]): Promise<number | undefined> {

@@ -53,12 +53,12 @@ async function keepEntered(present: Entries): Promise<void> {
   await changeKept(async (kept, copies) => {
     const period = periodOf(kept, 0);
     const former = Number(sessionStorage.getItem(enteredName));
-    kept.lacking = kept.lacking.filter((copy) => copy !== former);
+    kept.lost = kept.lost.filter(({ copy }) => copy !== former);
     period.copies = period.copies.filter((copy) => copy !== former);
     const entered = Object.entries(entries).filter(([name, value]) => value !== before[name]);
     if (entered.length === 0) return;
     const copy = await copies.add(period, { ...present, ...Object.fromEntries(entered) });
-    kept.lacking.push(copy);
+    kept.lost.push(...entered.map(([name]) => ({ copy, name })));
     sessionStorage.setItem(enteredName, `${copy}`);
   });
 }

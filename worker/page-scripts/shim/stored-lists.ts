@@ -1,36 +1,28 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import { followCode, judgeCode, returnMissing, type Returned } from "./code-return.ts";
+import { findReturn, followCode, judgeCode, type Returned } from "./code-return.ts";
 import { moduleLoads } from "./hot-updates.ts";
 import {
   changeKept,
   type Copies,
-  findLacking,
+  type Former,
   type Kept,
   note,
   noteChange,
   periodOf,
   readStorage,
-  withoutNumbers,
 } from "./kept-entries.ts";
-import {
-  bringCopyOfStoresBack,
-  copyAllStores,
-  findMissingInStores,
-  isOfStores,
-  listKeptStores,
-} from "./kept-stores.ts";
+import { bringCopyOfStoreBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
+import { countLost, describe, hasAll, hasEntries } from "./stored-entries.ts";
 import {
-  describe,
-  findMissing,
-  hasChangedEntries,
-  hasEntries,
-  isMissed,
-  replacesAll,
-} from "./stored-form.ts";
-import { hasDraft, keepFieldsOfUpdate, loadAndGoOn, noteSaving } from "./typed-fields.ts";
+  hasDraft,
+  isEmptied,
+  keepFieldsOfUpdate,
+  loadAndGoOn,
+  noteSaving,
+} from "./typed-fields.ts";
 
 /** An app saves what it begins with, and then what it has loaded. Some pretend to load for a second. */
 const beginMs = 3_000;
@@ -65,10 +57,6 @@ function loadAnewAfterDraft(): void {
   else loadAnew();
 }
 
-/** To be called when the user may have entered something. */
-let noteUse = () => {};
-export const noteSavingInDatabase = (): void => noteUse();
-
 /**
  * A published app may do with the browser's storage what it wants, and so may this one. Only where its code was changed,
  * what the user has entered may be gone by that. So all that stands there is copied whenever a page begins, and before
@@ -91,47 +79,36 @@ export function keepStoredLists(): void {
       true,
     );
 
+  let failedAt = -1;
+  window.addEventListener("error", () => (failedAt = performance.now()));
+
   let begunAt = -1;
-  /** Under these names, this code has saved something. */
+  /** Under these names, the user has saved something with this code. */
   const saved = new Set<string>();
-  /** Those that the page has used. */
-  const names = new Set<string>();
-  const noteName = (key: string) => {
-    if (names.size === names.add(withoutNumbers(key)).size) return;
-    timer ??= setTimeout(judge, beginMs);
-  };
   const begin = (at: number) => {
     begunAt = at;
     saved.clear();
     note({ at, entries: readStorage() });
     timer ??= setTimeout(judge, beginMs);
   };
-  /** Returns whether the user may have entered it. */
-  const noteCode = (key: string): boolean => {
-    const at = changedAt();
-    if (at !== begunAt) begin(at);
-    const isUsed = usedAt > updatedAt();
-    if (isUsed && timer) judge();
-    return isUsed && !saved.has(key);
-  };
-  noteUse = () => {
-    if (!noteCode("")) return;
-    saved.add("");
-    note({ at: begunAt, key: "" });
-  };
 
   const keepBefore = (key: string, value: string | null) => {
     const former = read(key);
-    noteName(key);
     if (former === value) return;
     noteSaving(value ?? undefined);
     noteChange();
-    if (noteCode(key)) {
+    const at = changedAt();
+    if (at !== begunAt) begin(at);
+    if (usedAt > updatedAt()) {
+      if (timer) judge();
+      const entries = at > 0 && !saved.has(key) && readStorage();
       saved.add(key);
-      const isLoss = begunAt > 0 && former !== null && replacesAll(former, value ?? "");
-      // He may have deleted them, but not put others in their place.
-      const isOfCode = isLoss && hasEntries(value);
-      note({ at: begunAt, key, ...(isLoss && { isLoss, isOfCode, entries: readStorage() }) });
+      // In one step, he changes one entry, or moves some. The others may have been there for the former code only.
+      queueMicrotask(() => {
+        if (!entries || countLost(former, value, readStorage()) < 2) return;
+        note({ at, entries, lost: key });
+        timer ??= setTimeout(judge, beginMs);
+      });
     }
     // The open page would save over it what it still shows. Some code does it at each start.
     if (usedAt > updatedAt() || !isModuleRun()) return;
@@ -191,7 +168,6 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
-    noteName(key);
     const first = known.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (known.size === 0) queueMicrotask(() => known.clear());
@@ -225,61 +201,52 @@ export function keepStoredLists(): void {
   /** Whether changed code has taken something away as it began. */
   const judge = () => {
     const at = changedAt();
-    // Code that has only read there counts, too: the code before it does not know what that has read.
     if (at !== begunAt) begin(at);
     clearTimeout(timer);
     timer = undefined;
     const present = readStorage();
-    void changeKept(async (kept, copies) => {
-      // The code has gone meanwhile, and what stands there is that of another version.
-      if (isLeaving) return;
-      kept.names = [...new Set([...kept.names, ...names])];
-      await judgeCode(kept, copies, present, performance.timeOrigin);
-      await tellOfLosses(kept, copies);
-    });
+    const hasFailed = failedAt > updatedAt() && isEmptied();
+    const page = { hasFailed, since: performance.timeOrigin };
+    // The code has gone meanwhile, and what stands there is that of another version.
+    void giveBack(async (kept, copies) =>
+      isLeaving ? {} : judgeCode(kept, copies, present, page),
+    );
   };
 
   /** The page would tell it anew each time. */
   let told = "";
-  const tellOfLosses = async (kept: Kept, copies: Copies) => {
-    const all = new Set<string>();
-    for (const copy of new Set(kept.lacking)) {
-      const { changed, now, missing } = isOfStores(copy)
-        ? await findMissingInStores(copy)
-        : findLacking((await copies.read(copy)) ?? {});
-      // Also a tick, or an amount that stands in another entry, too.
-      const isReplaced = kept.periods.some((one) => one.isReplaced && one.copies[0] === copy);
-      if (isMissed(changed, now, missing) || (isReplaced && hasChangedEntries(changed, now)))
-        all.add(describe(missing.length > 0 ? [] : changed, missing) || Object.keys(changed)[0]!);
-      // Some may be there again, as by a redo.
-      else kept.lacking = kept.lacking.filter((one) => one !== copy);
-    }
-    const examples = [...all];
-    const next = JSON.stringify(examples);
+  const tellOffers = async (kept: Kept, copies: Copies) => {
+    const isOneOf = (all: Former[]) => (list: Former) =>
+      all.some(({ copy, name }) => copy === list.copy && name === list.name);
+    const wanted = [...kept.lost, ...kept.others];
+    const all = wanted.map(({ copy }) => copy);
+    const stores = all.some(isOfStores) ? await listKeptStores() : [];
+    const offers = await describeLists(copies, all, stores, isOneOf(wanted));
+    // Some may be there again.
+    kept.lost = kept.lost.filter(isOneOf(offers));
+    kept.others = kept.others.filter(isOneOf(offers));
+    const next = JSON.stringify(offers);
     // A window that the app has opened has no panel, and the next page tells it itself.
-    if (told !== next && window.parent !== window && !isLeaving)
-      postToPanel({ type: "morvint-page-lacks-entries", examples });
+    if (told !== next && window.parent !== window)
+      postToPanel({ type: "morvint-page-lacks-entries", copies: offers });
     told = next;
   };
 
   /** Puts back what the page has replaced, and shows it. */
   const giveBack = async (find: (kept: Kept, copies: Copies) => Promise<Returned>) => {
+    let isReturned = false;
     await changeKept(async (kept, copies) => {
-      const { entries, isNew } = await find(kept, copies);
-      isLeaving ||= isNew === true;
-      const present = readStorage();
-      for (const key of Object.keys({ ...present, ...entries })) {
-        const value = entries ? entries[key] : present[key];
-        if (value === present[key]) continue;
-        isLeaving = true;
+      const { changes = {}, isNew = false } = await find(kept, copies);
+      const all = Object.entries(changes).filter(([key, value = null]) => value !== read(key));
+      if (all.length > 0) await copies.add(periodOf(kept, changedAt()));
+      isReturned = isNew || all.length > 0;
+      isLeaving ||= isReturned;
+      for (const [key, value] of all)
         if (value === undefined) removeItem.call(localStorage, key);
         else setItem.call(localStorage, key, value);
-      }
-      if (!isLeaving) await tellOfLosses(kept, copies);
+      if (!isLeaving) await tellOffers(kept, copies);
     });
-    if (isLeaving) showReturned();
-  };
-  const showReturned = () => {
+    if (!isReturned) return;
     setItem.call(localStorage, returnedName, `${Date.now()}`);
     removeItem.call(localStorage, returnedName);
     loadAnew();
@@ -288,16 +255,22 @@ export function keepStoredLists(): void {
   onPanelMessages({
     "morvint-code-went-back": (codeReturn) =>
       void giveBack(async (kept, copies) => {
+        timer ??= setTimeout(judge, beginMs);
         if (!codeReturn.isLook) return followCode(kept, copies, codeReturn);
-        const { entries, left } = await followCode(structuredClone(kept), copies, codeReturn);
-        beginLook(entries ?? readStorage(), codeReturn.at);
+        const { present, former } = await findReturn(structuredClone(kept), copies, codeReturn);
+        const lists = Object.entries(former).map(([name, list]) => {
+          const now = present[name] ?? "";
+          return [name, now && hasAll(list, now) ? now : list] as const;
+        });
+        beginLook(Object.fromEntries(lists), codeReturn.at);
         // His own entries stay as they are, whatever this code has done before.
-        return { entries: left, isNew: true };
+        const added = Object.keys(localStorage).map((name) => [name, undefined] as const);
+        return { changes: { ...Object.fromEntries(added), ...present }, isNew: true };
       }),
     "morvint-user-knows-losses": () =>
       void changeKept((kept, copies) => {
-        kept.lacking = [];
-        return tellOfLosses(kept, copies);
+        kept.lost = kept.others = [];
+        return tellOffers(kept, copies);
       }),
     // A recording is about to clear them.
     "morvint-keep-entries"() {
@@ -307,29 +280,25 @@ export function keepStoredLists(): void {
       });
     },
     "morvint-list-copies": () => void tellCopies(),
-    "morvint-bring-copy-back"({ copy }) {
+    "morvint-bring-copy-back": ({ copy, name }) =>
       void giveBack(async (kept, copies) => {
-        if (isOfStores(copy)) return { isNew: (await bringCopyOfStoresBack(copy)) !== undefined };
-        const present = readStorage();
-        const former = (await copies.read(copy)) ?? {};
+        if (isOfStores(copy)) {
+          const left = await bringCopyOfStoreBack(copy, name);
+          if (left !== undefined) kept.others.push({ copy: left, name });
+          return { isNew: left !== undefined };
+        }
         const period = periodOf(kept, changedAt());
-        const left = await copies.add(period, present);
-        // Also a count of visits.
-        const isMissing = (one?: string, other?: string) => findMissing([one], [other]).length > 0;
-        const back = returnMissing(former, present, isMissing);
-        const isSame = JSON.stringify(back) === JSON.stringify(present);
-        // He may want to take back what he has entered.
-        const entries = isSame ? former : back;
-        const found = kept.periods.find(({ copies: [first] }) => first === copy);
-        kept.generation = found?.generation ?? kept.generation;
-        kept.lacking = [...kept.lacking.filter((one) => one !== copy), left];
-        period.isUsed = true;
-        // If the code takes them away again, he is told why.
+        period.back?.push(name);
+        const present = readStorage();
+        kept.others.push({ copy: await copies.add(period, present), name });
+        const former = await copies.read(copy);
+        if (!former) return {};
+        const changes = { [name]: former[name]! };
+        // If the code takes it away again, he is told why.
         kept.isWanted = true;
-        kept.unjudged = await copies.add(period, entries);
-        return { entries };
-      });
-    },
+        kept.unjudged = await copies.add(period, { ...present, ...changes });
+        return { changes };
+      }),
   });
   begin(changedAt());
 }
@@ -337,23 +306,35 @@ export function keepStoredLists(): void {
 async function tellCopies(): Promise<void> {
   const stores = await listKeptStores().catch(() => []);
   await changeKept(async ({ periods }, copies) => {
-    const all = new Map<string, { copy: number; example: string }>();
-    for (const copy of periods.flatMap((period) => period.copies)) {
-      const { changed, missing } = findLacking((await copies.read(copy)) ?? {});
-      const settings = Object.entries(changed)
-        .map((one) => one.join(": "))
-        .filter((one) => one.length < 50 && !/[[{]/.test(one));
-      // Nobody can read a photo.
-      const texts = [describe(changed, missing), ...settings].filter(Boolean).join(", ");
-      const example = texts.slice(0, 150) || Object.keys(changed)[0];
-      // Of several that are the same, the last one.
-      if (example) all.set(JSON.stringify(changed), { copy, example });
-    }
-    const newestFirst = [...stores, ...all.values()].toSorted(
-      (one, other) => other.copy - one.copy,
-    );
-    postToPanel({ type: "morvint-page-has-copies", copies: newestFirst });
+    const all = periods.flatMap((period) => period.copies);
+    const lists = await describeLists(copies, all, stores);
+    postToPanel({ type: "morvint-page-has-copies", copies: lists });
   });
+}
+
+interface Description extends Former {
+  example: string;
+}
+
+/** What differs from the present, the newest first. */
+async function describeLists(
+  copies: Copies,
+  all: number[],
+  stores: Description[],
+  isShown: (list: Former) => boolean = () => true,
+): Promise<Description[]> {
+  const present = readStorage();
+  const lists = new Map<string, Description>();
+  for (const copy of new Set(all))
+    for (const [name, list] of Object.entries((await copies.read(copy)) ?? {})) {
+      const example = list !== present[name] && describe(name, list, present[name]);
+      // Of several that are the same, the last one.
+      if (example && isShown({ copy, name }))
+        lists.set(JSON.stringify([name, list]), { copy, name, example });
+    }
+  return [...stores.filter(isShown), ...lists.values()].toSorted(
+    (one, other) => other.copy - one.copy,
+  );
 }
 
 const changedModules = () => moduleLoads().filter(changeOf);

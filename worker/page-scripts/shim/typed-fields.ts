@@ -208,7 +208,7 @@ export function loadAndGoOn(): void {
 let missing: TypedFields = { fields: [] };
 
 /** An error in a component leaves nothing of a page that React draws, and the next edit often mends it. */
-const isEmptied = () =>
+export const isEmptied = (): boolean =>
   document.querySelector(fields) === null && document.body.innerText.trim() === "";
 /** What an update has found, until the user does something. */
 let before: TypedFields | undefined;

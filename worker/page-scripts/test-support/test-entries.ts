@@ -48,15 +48,16 @@ export const isErrorTold = `received.some(({ type }) => type === "iframe-sourcem
 /** The page judges its code only after a moment, which this ends. */
 export const judgeNow = () => page.evaluate("judgeNow()").then(whenKept);
 
-async function waitForExamples(condition: string): Promise<void> {
-  const isTold = `received.some(({ examples }) => examples && ${condition})`;
+async function waitForOffers(condition: string): Promise<void> {
+  const isTold = `((offers) => ${condition})(
+    received.findLast(({ type }) => type === "morvint-page-lacks-entries")?.copies ?? [])`;
   await expect.poll(() => judgeNow().then(() => panel.evaluate(isTold))).toBe(true);
 }
 
-/** Of the entries that the user misses, one must have this text. */
-export const waitForLoss = (text = "") =>
-  waitForExamples(`examples.some((one) => one.includes("${text}"))`);
-export const waitForNoLoss = () => waitForExamples("examples.length === 0");
+/** Of the lists that the user is offered, one must have this text. */
+export const waitForOffer = (text = "") =>
+  waitForOffers(`offers.some(({ example }) => example.includes("${text}"))`);
+export const waitForNoOffer = () => waitForOffers("offers.length === 0");
 
 export async function listCopies() {
   await post({ type: "morvint-list-copies" });
@@ -75,9 +76,9 @@ export async function reloadBy(act: () => Promise<unknown>): Promise<void> {
 
 /** As the user finds them under "Earlier Entries". */
 export async function askForCopy(text: string): Promise<void> {
-  const { copy } = (await listCopies()).find(({ example }) => example.includes(text))!;
+  const { copy, name } = (await listCopies()).find(({ example }) => example.includes(text))!;
   await panel.evaluate("received.splice(0)");
-  await post({ type: "morvint-bring-copy-back", copy });
+  await post({ type: "morvint-bring-copy-back", copy, name });
 }
 
 export const bringBack = (text: string) => reloadBy(() => askForCopy(text));

@@ -353,8 +353,8 @@ export const preview = {
     pageLoadedAgain: "The page has been loaded again.",
     linkLedNowhere:
       "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
-    entriesGone: "Some of your entries are gone or have changed, for example:",
-    entriesKept: "They were replaced after you had entered them. You can bring them back.",
+    entriesMayDiffer: "The app's code has changed, and it may show other entries than before.",
+    entriesKept: "Nothing is lost. If you miss something here, bring back what the app had:",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:

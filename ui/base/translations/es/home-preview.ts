@@ -355,8 +355,10 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "La página se ha vuelto a cargar.",
     linkLedNowhere:
       "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
-    entriesGone: "Algunos de tus datos han desaparecido o han cambiado, por ejemplo:",
-    entriesKept: "Se reemplazaron después de que los introdujeras. Puedes recuperarlos.",
+    entriesMayDiffer:
+      "El código de la aplicación ha cambiado y puede que muestre otras entradas que antes.",
+    entriesKept:
+      "No se ha perdido nada. Si echas algo en falta, recupera lo que tenía la aplicación:",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:

@@ -343,8 +343,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "페이지를 다시 불러왔습니다.",
     linkLedNowhere:
       "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
-    entriesGone: "일부 항목이 사라졌거나 바뀌었습니다. 예:",
-    entriesKept: "항목을 입력한 뒤 다른 내용으로 바뀌었습니다. 항목을 되돌릴 수 있습니다.",
+    entriesMayDiffer: "앱의 코드가 바뀌어 이전과 다른 항목이 표시될 수 있습니다.",
+    entriesKept: "잃어버린 것은 없습니다. 빠진 것이 있으면 앱에 있던 내용을 되돌리세요.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",

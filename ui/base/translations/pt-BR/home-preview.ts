@@ -353,8 +353,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "A página foi carregada de novo.",
     linkLedNowhere:
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
-    entriesGone: "Alguns dos seus registros sumiram ou mudaram, por exemplo:",
-    entriesKept: "Eles foram substituídos depois que você os inseriu. Você pode recuperá-los.",
+    entriesMayDiffer: "O código do app mudou, e ele pode mostrar registros diferentes de antes.",
+    entriesKept: "Nada se perdeu. Se sentir falta de algo, recupere o que o app tinha:",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { countLost, describe, hasAll, isGone } from "./stored-entries.ts";
+
+const anna = { id: 1, name: "Anna Berg", price: 10 };
+const ben = { id: 2, name: "Ben", price: 20 };
+
+/** As a library stores it. */
+const inStore = (orders: unknown) =>
+  JSON.stringify({ state: { orders, filter: "all" }, version: 0 });
+
+test.each([
+  ["further entries", [anna], [anna, ben], true],
+  ["a changed entry", [anna], [{ ...anna, isPaid: true }], false],
+  ["a further entry with other fields", [anna], [anna, { id: 2, person: "Ben", price: 20 }], false],
+  ["one entry less", [anna, ben], [ben], false],
+  ["its first entries", [], [anna], true],
+])("code goes on as before with %s, or not", (_, former, present, hasSame) => {
+  expect(hasAll(JSON.stringify(former), JSON.stringify(present))).toBe(hasSame);
+  expect(hasAll(inStore(former), inStore(present))).toBe(hasSame);
+});
+
+test.each([
+  ["a field less", [{ id: 1, name: "Anna Berg" }], true],
+  ["further fields, and no more of some entries", [{ ...ben, day: 1 }], false],
+  ["texts in place of entries", ["Anna Berg"], true],
+  ["nothing", [], true],
+])("a list is gone for its code or not, with %s", (_, present, isLeft) => {
+  const former = [anna, { ...ben, note: "Call her" }];
+  expect(isGone(JSON.stringify(former), JSON.stringify(present))).toBe(isLeft);
+  expect(isGone(inStore(former), inStore(present))).toBe(isLeft);
+});
+
+test.each([
+  ["in another form", [{ person: "Anna Berg", cost: 10 }, { person: "Ben" }], 0],
+  ["with parted names", [{ first: "Anna", last: "Berg" }, ben], 0],
+  ["with other amounts", [anna, { ...ben, price: 22 }], 0],
+  ["without one of them", [anna], 1],
+  ["not at all", [], 2],
+  ["no more, but for examples", [{ id: 1, name: "Example", price: 10 }], 2],
+])("entries that stand there %s are counted as lost where they are", (_, present, lost) => {
+  expect(countLost(JSON.stringify([anna, ben]), JSON.stringify(present))).toBe(lost);
+  expect(countLost(inStore([anna, ben]), inStore(present))).toBe(lost);
+});
+
+test("what is lost may be nothing but numbers, or no list", () => {
+  expect(countLost('[{"customer":7,"price":10},{"customer":7,"price":20}]', "[]")).toBe(2);
+  expect(countLost("Call Anna", "")).toBe(1);
+  expect(countLost('{"a7":{"title":"Call Anna"}}', "{}")).toBe(1);
+  expect(countLost("light", "dark")).toBe(0);
+});
+
+test("a list is described by what the present one lacks", () => {
+  const texts = JSON.stringify([anna, { ...ben, photo: "data:image/png;base64,iVBO" }]);
+  expect(describe("orders", texts, JSON.stringify([anna]))).toBe("Ben, 20, Anna Berg, 10");
+  expect(describe("visits", "41")).toBe("visits: 41");
+  expect(describe("orders", "[]")).toBe("");
+});

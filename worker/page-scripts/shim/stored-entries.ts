@@ -1,0 +1,104 @@
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !ArrayBuffer.isView(value);
+
+/** Some libraries store JSON within JSON. */
+function open(value: unknown): unknown {
+  if (typeof value !== "string" || !/^[[{"]/.test(value)) return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return value;
+  }
+}
+
+/** What stands there itself, and not in a list within. */
+function textsOf(stored: unknown): string[] {
+  const value = open(stored);
+  if (Array.isArray(value)) return [];
+  if (isRecord(value))
+    return Object.entries(value).flatMap(([name, part]) => (name === "id" ? [] : textsOf(part)));
+  return (typeof value === "string" && value.trim()) || typeof value === "number"
+    ? [`${value}`]
+    : [];
+}
+
+/** The entries of all lists, each with its texts and numbers. */
+function entriesOf(stored: unknown): string[][] {
+  const value = open(stored);
+  if (!isRecord(value)) return [];
+  const within = Object.values(value).flatMap(entriesOf);
+  if (!Array.isArray(value)) return within;
+  return [...value.map(textsOf).filter((texts) => texts.length > 0), ...within];
+}
+
+const allTexts = (stored: unknown) => [...textsOf(stored), ...entriesOf(stored).flat()];
+
+export const isEmpty = (stored: unknown): boolean => allTexts(stored).length === 0;
+export const hasEntries = (stored: unknown): boolean => entriesOf(stored).length > 0;
+
+/** The entries of all lists, but not those within an entry. */
+function wholeEntries(stored: unknown): unknown[] {
+  const value = open(stored);
+  if (!isRecord(value)) return [];
+  return Array.isArray(value) ? value : Object.values(value).flatMap(wholeEntries);
+}
+
+const fieldsOf = (entry: unknown) => (isRecord(entry) ? Object.keys(entry) : [typeof entry]);
+
+/** Whether code that has left the one finds none of its entries in the other, or not with a field that all of them had. */
+export function isGone(former: unknown, present: unknown): boolean {
+  const [olds, nows] = [wholeEntries(former), wholeEntries(present)];
+  if (!hasEntries(former)) return !isEmpty(former) && isEmpty(present);
+  if (nows.length === 0) return true;
+  const known = new Set(nows.flatMap(fieldsOf));
+  const all = olds.map(fieldsOf);
+  return all[0]!.some((field) => !known.has(field) && all.every((one) => one.includes(field)));
+}
+
+/**
+ * Whether code that has left the one finds all of that in the other as it was, and beside it nothing but further entries with
+ * the same fields.
+ */
+export function hasAll(former: unknown, present: unknown): boolean {
+  const [olds, nows] = [wholeEntries(former), wholeEntries(present)];
+  const known = new Set(nows.map((one) => JSON.stringify(one)));
+  const formOf = (one: unknown) => fieldsOf(one).toSorted().join();
+  const forms = new Set(olds.map(formOf));
+  return (
+    olds.every((one) => known.has(JSON.stringify(one))) &&
+    (olds.length === 0 || nows.every((one) => forms.has(formOf(one))))
+  );
+}
+
+/**
+ * How many entries have a text that stands nowhere any more. Code may have changed all amounts, as the user has told, but
+ * a sale may be nothing but numbers.
+ */
+export function countLost(former: unknown, present: unknown, elsewhere?: unknown): number {
+  // Code may have parted a name.
+  const wordsOf = (texts: string[]) => texts.flatMap((text) => text.split(/\s+/));
+  const known = new Set(wordsOf([...allTexts(present), ...allTexts(elsewhere)]));
+  // Other texts, such as a theme, may just have changed.
+  const others = hasEntries(former) || !isEmpty(present) ? [] : [allTexts(former)];
+  return [...entriesOf(former), ...others].filter((texts) => {
+    const readable = texts.filter((text) => Number.isNaN(Number(text)));
+    return wordsOf(readable.length > 0 ? readable : texts).some((word) => !known.has(word));
+  }).length;
+}
+
+/**
+ * What the present list lacks comes first. Nobody can read a photo, or an id that code has made of the time. Empty where
+ * nothing was entered.
+ */
+export function describe(name: string, stored: unknown, present?: unknown): string {
+  const entries = entriesOf(stored).flat();
+  const texts = entries.length > 0 ? entries : textsOf(stored);
+  if (texts.length === 0) return "";
+  const known = new Set(allTexts(present));
+  const readable = new Set(texts.filter((text) => !/^data:|^\d{13}$/.test(text)));
+  const { own = [], others = [] } = Object.groupBy(readable, (text) =>
+    known.has(text) ? "others" : "own",
+  );
+  const all = [...own, ...others].join(", ").slice(0, 150) || name;
+  return entries.length > 0 ? all : `${name}: ${all}`;
+}
