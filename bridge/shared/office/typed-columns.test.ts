@@ -17,6 +17,7 @@ test.each([
   ["its other dates", ["2026/11/05"], "de-DE", [46_331]],
   ["its other dates", ["2026年11月5日"], "en-US", [46_331]],
   ["its other dates", ["2026년 11월 5일"], "de-DE", [46_331]],
+  ["its other decimals", ["29.5", "29.140", "28.07"], "en-US", [29.5, 29.14, 28.07]],
   ["the user's country", ["07/01/2027"], "en-US", [46_569]],
   ["the user's country", ["07/01/2027"], "de-DE", [46_394]],
   ["the user's country", ["1.500", "800"], "de-DE", [1500, 800]],

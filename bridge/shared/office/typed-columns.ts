@@ -34,9 +34,10 @@ function readWhole(texts: Set<string>, forms: CountryForms): Map<string, TypedTe
   return values;
 }
 
-/** As in 1.9 and 1.10, which would be less. */
+/** As in 1.9 and 1.10, which would be less. Nobody counts 1.09 beside 1.9: those are measurements. */
 function isNumbering(texts: string[]): boolean {
   const decimals = texts.filter(hasDigit).map((text) => /^\d+(?:\.(\d+))?$/.exec(text)?.[1]);
+  if (decimals.some((digits) => /^0\d/.test(digits ?? ""))) return false;
   const lengths = new Set(decimals.map((digits) => digits?.length ?? 0));
   lengths.delete(0);
   return lengths.size > 1 && decimals.some((digits) => digits?.endsWith("0"));

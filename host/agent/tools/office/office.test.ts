@@ -146,9 +146,11 @@ test.each([
 });
 
 test("the model hears which amounts stayed texts", async () => {
-  const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
+  const csv = "Zweck;Betrag;Salz\nMiete;1.450,00 S;34.9\nGehalt;2.300,00 H;34.120\nBoot;5;35.210\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });
-  expect(result).toMatch(/adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
+  expect(result).toMatch(
+    /adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H\n- column C of "Data": 34.120, 35.210$/,
+  );
 });
 
 test.each([

@@ -316,7 +316,8 @@ export function countListed(rows: TypedValue[][]): number {
   return end > 0 && isBlank ? end : rows.length;
 }
 
-const amountInText = /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)/;
+const amountInText =
+  /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)|^-?\d+\.\d{3,}$/;
 
 /** For a model: which formulas have no result. Empty when all have one. */
 export function describeOpenFormulas(worksheets: Worksheet[]): string {
