@@ -127,18 +127,23 @@ test("the model hears that a document has none of its pictures", async () => {
 });
 
 test("the model hears that a document shows its HTML as text", async () => {
-  const create = (markdown: string) => open().call("create_document", { filename: "a", markdown });
+  const { call } = open();
+  const create = (markdown: string) => call("create_document", { filename: "a", markdown });
   const remark = /shows your HTML as text/;
   expect(await create('One\n\n<div style="page-break-after: always"></div>\n\nTwo')).toMatch(
     remark,
   );
   expect(await create("Dear <Name>,<br>a < b <!-- number: 2.1 -->")).not.toMatch(remark);
+  expect(await create("CO<sub>2</sub>")).toMatch(remark);
+  const changes = [{ find: "<sub>2</sub>", replace: "₂" }];
+  expect(await call("edit_document", { filename: "a.docx", changes })).not.toMatch(remark);
 });
 
 test.each([
   [String.raw`Solve $\frac{3}{4}x = 6$.`, true],
   [String.raw`It is \(3 \times 4\).`, true],
   ["Solve $x^2 = 4$.", true],
+  [String.raw`It rose by $\Delta T = 2$.`, true],
   ["Dear\n{{Name}}, it costs $5 or $6, see C:\\docs.", false],
 ])("the model hears that a document shows its LaTeX as text: %j", async (markdown, isLatex) => {
   const result = await open().call("create_document", { filename: "a", markdown });

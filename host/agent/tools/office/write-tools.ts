@@ -77,11 +77,13 @@ const picture = /!\[[^\]]*\]\(/;
 const otherMarkup = /<(?:!--|\/?(?:center|div|font|span|su[bp]|u)\b)|\\(?:newpage|pagebreak)\b/i;
 
 /** In JSON, which writes each backslash twice. */
-const latex = /\\\\(?:[a-z]+\{|times\b|cdot\b)|\$[^$\n]+\^[^$\n]+\$/i;
+const latex = /\\\\(?:[a-z]+\{|times\b|cdot\b)|\$(?:[^$\n]+\^|\\\\[a-z])[^$\n]+\$/i;
 
 /** For the model, whose texts are Markdown: what a file shows in another way than that means it. */
 function describeMarkup(input: object): string {
-  const texts = withoutSideNotes(JSON.stringify(input));
+  const texts = withoutSideNotes(
+    JSON.stringify(input, (key, value: unknown) => (key === "find" ? undefined : value)),
+  );
   const remarks = [
     picture.test(texts) &&
       "Of your pictures, it shows only the descriptions: the office tools can't add any.",
