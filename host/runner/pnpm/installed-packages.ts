@@ -95,8 +95,8 @@ type Manifest = z.infer<typeof manifestSchema>;
 export async function lacksPackages(path: string, manifest?: string | null): Promise<boolean> {
   // Yarn's Plug'n'Play keeps them elsewhere.
   if (existsSync(join(path, ".pnp.cjs"))) return false;
+  if (manifest === undefined && (await hasOtherVersions(path))) return true;
   const isOfPnpm = manifest === undefined && existsSync(join(path, stateOfPnpm));
-  if (manifest === undefined && (await hasOtherVersions(path, isOfPnpm))) return true;
   const lock = isOfPnpm && (await readProjectText(path, "pnpm-lock.yaml").catch(() => null));
   const folders = manifest === undefined ? [".", ...(await listPackageFolders(path))] : ["."];
   const lacking = folders.map(async (folder) => {
@@ -129,15 +129,16 @@ export function lockedSpecs(lock: string): string[] {
  * Whether the lock file names another version of an installed package, as after an undo of an update:
  * the range in package.json mostly takes both.
  */
-async function hasOtherVersions(path: string, isOfPnpm: boolean): Promise<boolean> {
+async function hasOtherVersions(path: string): Promise<boolean> {
   const read = async (file: string) => (await readProjectText(path, file).catch(() => null)) ?? "";
-  if (isOfPnpm) {
+  const has = (file: string) => existsSync(join(path, file));
+  if (has("pnpm-lock.yaml")) {
     const installed = new Set(lockedSpecs(await read("node_modules/.pnpm/lock.yaml")));
     const locked = lockedSpecs(await read("pnpm-lock.yaml"));
     return installed.size > 0 && locked.some((spec) => !installed.has(spec));
   }
   // npm goes before Yarn where a project has the lock files of both.
-  if (!existsSync(join(path, "package-lock.json"))) {
+  if (!has("package-lock.json")) {
     const record = parseJson(await read("node_modules/.yarn-integrity"));
     const { lockfileEntries: installed } = yarnRecordSchema.parse(record);
     const locked = (await read("yarn.lock")).matchAll(lockedByYarn);

@@ -101,7 +101,12 @@ test.each([
   {
     lock: "package-lock.json",
     of: npmLock,
-    installed: { ".package-lock.json": npmLock("1.1.0"), ".yarn-integrity": yarnRecord },
+    // Others have installed here before.
+    installed: {
+      ".package-lock.json": npmLock("1.1.0"),
+      ".yarn-integrity": yarnRecord,
+      ".modules.yaml": "{}",
+    },
   },
   {
     lock: "pnpm-lock.yaml",
