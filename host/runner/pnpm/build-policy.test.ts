@@ -165,6 +165,7 @@ test.each<[Record<string, string>, string, boolean]>([
   [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, "pnpm@8", true],
   [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, "pnpm@8", true],
   [pin("yarn@4.9.2"), "yarn@4.9.2", false],
+  [{ ...pin("yarn@4.9.2"), "yarn.lock": "# yarn lockfile v1" }, "yarn@4.9.2", false],
   [{ ...lock("5.4") }, "pnpm@7", true],
   [{ ...lock("9.0"), ...installedBy("pnpm@9.15.9") }, "pnpm@9", false],
   [{ ...lock("9.0"), ...installedBy("pnpm@11.2.0") }, "pnpm", false],

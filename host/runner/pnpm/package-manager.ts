@@ -153,8 +153,9 @@ async function readYarnOrBun(folder: string, others: OtherSignals): Promise<Yarn
     return manager ? `yarn@${version}` : null;
   }
   const [, format] = /^__metadata:\s+version: (\d+)/m.exec(lock) ?? [];
-  if (!format) return "yarn@1.22.22";
+  // Yarn 1 refuses a project that names a newer one, which converts the lock file.
   if (/^[2-9]/.test(version)) return `yarn@${version}`;
+  if (!format) return "yarn@1.22.22";
   return Number(format) > 8 ? "yarn@4" : "yarn@4.9.2";
 }
 
