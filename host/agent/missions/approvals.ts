@@ -46,7 +46,7 @@ export const missionApprovalEvents = new EventEmitter<{
 /** Each function answers its call, and then throws if the ledger can't be written. */
 const pendingMissionApprovals = new Map<
   string,
-  (answer: MissionApprovalAnswer, event?: string) => void
+  (answer: MissionApprovalAnswer, isAnswered?: boolean) => void
 >();
 
 /**
@@ -95,13 +95,13 @@ export async function requestMissionApproval(
   );
   const onAbort = () => giveUp(id, "The turn was cancelled.");
   signal?.addEventListener("abort", onAbort);
-  pendingMissionApprovals.set(id, (answer, event) => {
+  pendingMissionApprovals.set(id, (answer, isAnswered) => {
     pendingMissionApprovals.delete(id);
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
     resolve(answer);
     const decision = answer.approved ? "approved" : "rejected";
-    resolveMissionApproval(projectFolder(), missionSlug, id, decision, event);
+    resolveMissionApproval(projectFolder(), missionSlug, id, decision, isAnswered);
   });
   onAsked?.(approval);
   missionApprovalEvents.emit("approval_pending", {
@@ -141,22 +141,32 @@ export function settleLostApproval(
 export function withoutLostApprovals(approvals: MissionPendingApproval[]) {
   return approvals.map((approval) =>
     approval.status === "pending" && !pendingMissionApprovals.has(approval.id)
-      ? { ...approval, status: "rejected" as const }
+      ? withoutAnswer(approval)
       : approval,
   );
 }
+
+/** A worker that goes on later must not read that the user was against it. */
+const withoutAnswer = (approval: MissionPendingApproval) => ({
+  ...approval,
+  status: "rejected" as const,
+  summary: `${approval.summary} Nobody answered.`,
+});
 
 function resolveMissionApproval(
   projectPath: string,
   slug: string,
   id: string,
   status: "approved" | "rejected",
-  event = `User ${status}`,
+  isAnswered = true,
 ): Mission {
+  const event = isAnswered ? `User ${status}` : "Nobody answered";
+  const decide = (approval: MissionPendingApproval) =>
+    isAnswered ? { ...approval, status } : withoutAnswer(approval);
   return writeMissionLedger(projectPath, slug, (mission) => ({
     ...withApprovals(
       mission,
-      mission.approvalsPending.map((other) => (other.id === id ? { ...other, status } : other)),
+      mission.approvalsPending.map((other) => (other.id === id ? decide(other) : other)),
     ),
     history: [`[${new Date().toISOString()}] ${event} approval request ${id}`],
   }));
@@ -179,10 +189,9 @@ function withApprovals(mission: Mission, approvalsPending: MissionPendingApprova
   return { approvalsPending, status: isWaiting ? ("BLOCKED" as const) : unblocked };
 }
 
-/** A worker that goes on later must not read that the user was against it. */
 function giveUp(id: string, reason: string): void {
   try {
-    pendingMissionApprovals.get(id)?.({ approved: false, reason }, "Nobody answered");
+    pendingMissionApprovals.get(id)?.({ approved: false, reason }, false);
   } catch (error) {
     log.error(`Could not record the rejection of ${id}:`, error);
   }

@@ -221,7 +221,10 @@ test("a mission is blocked until its last approval is decided, and silence is a 
   ]);
   expect(read()).toMatchObject({
     status: "IN PROGRESS",
-    approvalsPending: [{ status: "rejected" }, { status: "rejected" }],
+    approvalsPending: [
+      { status: "rejected", summary: expect.not.stringContaining("Nobody") },
+      { status: "rejected", summary: expect.stringMatching(/ Nobody answered\.$/) },
+    ],
   });
   expect(read().history.slice(0, 2)).toEqual([
     expect.stringContaining("Nobody answered approval request"),
