@@ -126,7 +126,10 @@ async function copyFiles(folder: string, target: string, withHistory: boolean): 
  */
 async function forgetOrigin(copy: string): Promise<void> {
   const { exitCode } = await runGit(["remote", "rename", "origin", "original"], copy);
-  if (exitCode === 0) await runGit(["config", "--remove-section", "remote.original"], copy);
+  if (exitCode !== 0) return;
+  // Git removes the branches that it would fetch.
+  await runGit(["config", "--unset-all", "remote.original.fetch"], copy);
+  await runGit(["remote", "remove", "original"], copy);
 }
 
 function copyVersionMarks(sourceId: number, copyId: number): void {

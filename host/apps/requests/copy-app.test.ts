@@ -32,6 +32,7 @@ test("a copy has the files, the history and the settings, but neither packages n
   shop.git("branch", "node_modules");
   shop.git("remote", "add", "origin", "https://example.com/shop.git");
   shop.git("update-ref", "refs/remotes/origin/HEAD", "HEAD");
+  shop.git("config", "branch.main.remote", "origin");
   execFileSync("mkfifo", [join(shop.folder, "src", "pipe")]);
   const settings = {
     startCommand: "go",
@@ -75,6 +76,7 @@ test("a copy has the files, the history and the settings, but neither packages n
   const heads = gitOfCopy("rev-parse", "HEAD", "node_modules", "refs/remotes/original/HEAD");
   expect(heads.split("\n")).toEqual([commitHash, commitHash, commitHash]);
   expect(gitOfCopy("remote")).toBe("");
+  expect(gitOfCopy("config", "--local", "--list")).not.toContain("remote");
   const copied = db
     .select()
     .from(versions)
