@@ -130,6 +130,16 @@ test("amounts with a point are known by their length, and with them the others o
   ]);
 });
 
+test.each([
+  ["measurements", (index: number) => `${index}.5`, ["28,5", "<0.1", "5*"], 1.5],
+  ["dates", (index: number) => `${index + 1990}-01-05`, ["Mean 2026"], 33_243],
+  ["postcodes", (index: number) => `${index + 10_114}`, ["01067"], "10115"],
+])("single other texts in a column of %s leave it as it is", (_, textOf, others, first) => {
+  const texts = Array.from({ length: 30 }, (__, index) => textOf(index + 1));
+  const [column] = read([[...texts, ...others]]);
+  expect([column?.[0], ...(column ?? []).slice(30)]).toEqual([first, ...others]);
+});
+
 test("beside amounts with a comma, article numbers with a point stay texts", () => {
   const numbers = ["4711.1", "12345.1"];
   expect(read([numbers, ["12,50", "0,99"]], "de-DE")).toEqual([numbers, [12.5, 0.99]]);

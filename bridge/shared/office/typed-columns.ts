@@ -34,6 +34,19 @@ function readWhole(texts: Set<string>, forms: CountryForms): Map<string, TypedTe
   return values;
 }
 
+/**
+ * Most measurements and dates of a long column are clear, and only a few texts are none, as <0.01, 12,5 beside 12.5, and
+ * a total below. Codes stay as they are: whole numbers do not count.
+ */
+function readMost(texts: string[], forms: CountryForms): Map<string, TypedText> | undefined {
+  const values = new Map(texts.map((text) => [text, readTypedText(text, forms)]));
+  const isValue = (text: string) => typeof values.get(text)?.value === "number";
+  const kinds = new Set([...values].flatMap(([text, read]) => (isValue(text) ? kindOf(read) : [])));
+  const clear = texts.filter((text) => isValue(text) && /\D/.test(text));
+  const others = [...values.keys()].filter((text) => hasDigit(text) && !isValue(text));
+  return kinds.size === 1 && clear.length >= 10 * others.length ? values : undefined;
+}
+
 /** As in 1.9 and 1.10, which would be less. Nobody counts 1.09 beside 1.9: those are measurements. */
 function isNumbering(texts: string[]): boolean {
   const decimals = texts.filter(hasDigit).map((text) => /^\d+(?:\.(\d+))?$/.exec(text)?.[1]);
@@ -156,15 +169,21 @@ export function readTypedColumns(
   const table = findForms(columns.flat(), usual);
   return columns.map((texts, column) => {
     const isOther = (text: string) => typeof readTypedText(text, usual).value !== "number";
-    const candidates = [() => table, () => usual, () => findForms(texts, usual)];
+    let own: CountryForms | undefined;
+    const findOwn = () => (own ??= findForms(texts, usual));
+    const candidates = [() => table, () => usual, findOwn];
     if (figures.has(column))
       candidates.push(() =>
         formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""),
       );
     else if (isNumbering(texts)) candidates.length = 0;
     else if (areQuotedAmounts(texts)) candidates.push(() => formsWith(","));
-    for (const findCandidate of candidates) {
-      const values = readWhole(new Set(texts), findCandidate());
+    const readings = candidates.map(
+      (findCandidate) => () => readWhole(new Set(texts), findCandidate()),
+    );
+    if (candidates.length > 0) readings.push(() => readMost(texts, findOwn()));
+    for (const readColumn of readings) {
+      const values = readColumn();
       if (values)
         return texts.map((text, row) => {
           const read = values.get(text) ?? { value: null };

@@ -5,12 +5,13 @@ import { findInputs } from "./references.ts";
 import { cellAt, type SheetCell, sheetIndexes, sliceRange, type Workbook } from "./sheet.ts";
 import type { FormulaValue } from "./values.ts";
 
-/** The cells that a formula adds up, and not those of the conditions. */
+/** The cells of which a formula counts the numbers, and not those of the conditions, but for COUNTIF(A:A,">5"). */
 export function findSummed(formula: string): SheetRange[] {
-  const [, name] = /^=(SUM|AVERAGE|SUMIFS?|AVERAGEIFS?)\(/i.exec(formula) ?? [];
+  const [, name] =
+    /^=((?:SUM|AVERAGE|MAX|MIN)(?:IFS?)?|COUNTIFS?(?=\(.*"(?:>|<(?!>))))\(/i.exec(formula) ?? [];
   const { references } = name ? findInputs(formula) : { references: [] };
-  if (/IF$/i.test(name ?? "")) return references.slice(-1);
-  return /IFS$/i.test(name ?? "") ? references.slice(0, 1) : references;
+  if (/^(?:SUM|AVERAGE)IF$/i.test(name ?? "")) return references.slice(-1);
+  return /^(?!COUNT).*IFS$/i.test(name ?? "") ? references.slice(0, 1) : references;
 }
 
 /** One figure with its decimals, beside it at most a currency or a unit. In front, a word such as "Week" counts things. */

@@ -151,11 +151,9 @@ test.each([
 });
 
 test("the model hears which amounts stayed texts", async () => {
-  const csv = "Zweck;Betrag;Salz\nMiete;1.450,00 S;34.9\nGehalt;2.300,00 H;34.120\nBoot;5;35.210\n";
+  const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });
-  expect(result).toMatch(
-    /adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H\n- column C of "Data": 34.120, 35.210$/,
-  );
+  expect(result).toMatch(/adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
 });
 
 test.each([
@@ -436,6 +434,10 @@ test("the model hears which amounts a new sheet leaves out", async () => {
   expect(await call("create_spreadsheet", { filename: "b", data: form })).toContain(
     'B4 of "Sheet1" leaves out 1 texts such as "4".',
   );
+  const counts = [["Fish"], ["12"], ["<5"], ['=COUNTIF(A2:A3,">"&10)'], ["=MAX(A2:A3)"]];
+  const counted = await call("create_spreadsheet", { filename: "c", data: counts });
+  for (const cell of ["A4", "A5"])
+    expect(counted).toContain(`${cell} of "Sheet1" leaves out 1 texts such as "12".`);
   const sheet = { name: "Sum", data: [["Of"], ["=SUMIF(Sheet1!A2:A3,4400,Sheet1!B2:B3)"]] };
   expect(
     await call("edit_spreadsheet", { filename: "a", changes: [{ new_sheet: sheet }] }),

@@ -316,8 +316,7 @@ export function countListed(rows: TypedValue[][]): number {
   return end > 0 && isBlank ? end : rows.length;
 }
 
-const amountInText =
-  /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)|^-?\d+\.\d{3,}$/;
+const amountInText = /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)/;
 
 /** For a model: which formulas have no result. Empty when all have one. */
 export function describeOpenFormulas(worksheets: Worksheet[]): string {
