@@ -8,10 +8,9 @@ const interactive =
 // With the page, when that scrolls.
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
-const longestLabel = 80;
+const longestLabel = 120;
 /** Whoever adds to a text writes the field anew, and would lose what he has not read. */
 const longestValue = 4_000;
-const longestSurroundings = 60;
 /** What holds more text, and more buttons and links, is no row but a section of the page. */
 const longestRow = 200;
 const mostInRow = 10;
@@ -23,6 +22,13 @@ type Root = Document | ShadowRoot;
 export const cutText = (text: string, most: number): string =>
   (text.length > most
     ? `${text.slice(0, most)} … (${text.length - most} more characters)`
+    : text
+  ).toWellFormed();
+
+/** Two offers that can be pressed may differ at their ends only, by the price. */
+const withEnd = (text: string): string =>
+  (text.length > longestLabel
+    ? `${text.slice(0, longestLabel / 2)} … ${text.slice(-longestLabel / 2)}`
     : text
   ).toWellFormed();
 
@@ -227,9 +233,7 @@ function surroundingsOf(
   const text = part.innerText.replaceAll(/\s+/g, " ").trim();
   const isSection =
     text.length > longestRow && part.querySelectorAll(interactive).length > mostInRow;
-  return text && text !== name && !isSection
-    ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})`
-    : "";
+  return text && text !== name && !isSection ? `(in: ${withEnd(text)})` : "";
 }
 
 /** As the latest reading of the page names it. */
@@ -242,10 +246,7 @@ export function labelOfMapped(element: HTMLElement): string {
 
 function labelOf(element: HTMLElement, name = nameOf(element), mostOfValue = longestLabel): string {
   const value = cutText(valueOf(element), mostOfValue);
-  // Two offers that can be pressed may differ at their ends only, by the price.
-  const half = longestLabel / 2;
-  const shown = name.length > longestLabel ? `${name.slice(0, half)} … ${name.slice(-half)}` : name;
-  const text = [shown.toWellFormed(), value].filter(Boolean).join(": ");
+  const text = [withEnd(name), value].filter(Boolean).join(": ");
   return [text, stateOf(element)].filter(Boolean).join(" ");
 }
 

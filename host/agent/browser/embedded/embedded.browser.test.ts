@@ -220,15 +220,18 @@ describe("the agent's tool", () => {
     const days = Array.from({ length: 28 }, (_, day) => `<button>${day + 1}</button> `).join("");
     const months = `<div>July ${days}</div><div>August ${days}</div>`;
     const offers = ["$210", "$180"].map(
-      (price) => `<a href="x">${"A room with a view of the lagoon, ".repeat(3)} for ${price}</a>`,
+      (price) => `${"A room with a view of the lagoon, ".repeat(5)} for ${price}`,
     );
-    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>${months}${offers.join("")}`;
+    const links = offers.map((offer) => `<a href="x">${offer}</a>`).join("");
+    const cards = offers.map((offer) => `<div>${offer} <button>Book</button></div>`).join("");
+    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>${months}${links}${cards}`;
     await evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
     const reading = await run("read_page");
     expect(reading).toMatch(/^\[2\] input \(not checked\) \(in: Grace Hopper /m);
     expect(reading).toMatch(/^\[3\] button Delete \(in: Grace Hopper .*\n\[4\] li Large$/m);
     expect(reading).toMatch(/^\[33\] button 1 \(in: August 1 2 3 /m);
     expect(reading).toMatch(/^\[61\] a A room .* for \$210\n\[62\] a A room .* for \$180$/m);
+    expect(reading).toMatch(/^\[64\] button Book \(in: A room .* for \$180 Book\)$/m);
   });
 
   test("reads cents, and what is struck out, as the page shows them", async () => {
