@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
-import { keepFromRepository } from "#host/apps/changes/contents.ts";
+import { keepFromRepository, listMissing } from "#host/apps/changes/contents.ts";
 import { type EntryChange, isFile, isSameEntry, keepEntries } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readFoundFiles, readRecord, recordChange } from "#host/apps/changes/record.ts";
@@ -93,11 +93,11 @@ async function findStored(
     if (!id || !isFile(after) || after!.id === id) return [];
     return { path: file, before: { ...after!, id }, after, isDoubtful: true };
   });
-  await keepFromRepository(
-    path,
-    changes.map((change) => change.before!.id),
-  );
-  return changes;
+  const ids = changes.map((change) => change.before!.id);
+  await keepFromRepository(path, ids);
+  // What was too large to be kept can't come back.
+  const missing = await listMissing(ids);
+  return changes.filter((change) => !missing.has(change.before!.id));
 }
 
 /** Without what came with commits of others, and without what was done to their conflicts. */

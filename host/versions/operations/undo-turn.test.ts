@@ -27,6 +27,7 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { recordCall } from "#host/agent/sub-agents/task-records.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
+import { locateContent, nameOf } from "#host/apps/changes/contents.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { canReplace, isOfOtherUser } from "#host/base/safe-paths.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
@@ -1031,7 +1032,7 @@ test("an undo asks whether the entries that the answer's server has replaced com
     ".gitignore": ".data/\n",
     "committed.db": "1 member",
   });
-  app.write({ ".data/members.json": "[1]" });
+  app.write({ ".data/members.json": "[1]", ".data/film.mp4": "long" });
   await agentWrites("server.ts", "DROP TABLE members");
   const messageId = (await chat.load()).messages.at(-1)!.id;
   const answer = { chatId: chat.id, messageId };
@@ -1040,6 +1041,8 @@ test("an undo asks whether the entries that the answer's server has replaced com
   expect(await ask()).toMatchObject({ doubtful: [] });
 
   app.write({ ".data/members.json": "[]", ".data/new.json": "[]", "committed.db": "" });
+  app.write({ ".data/film.mp4": "too large to be kept" });
+  rmSync(locateContent(nameOf(Buffer.from("long"))));
   const doubtful = [".data/members.json", "committed.db"];
   expect(await ask()).toMatchObject({ files: [], doubtful });
   expect((await undo()).message).toContain("were changed a moment ago");
