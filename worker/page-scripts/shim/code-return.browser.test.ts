@@ -70,6 +70,7 @@ test.each([
   ["deleted", "localStorage.removeItem('orders')"],
   ["emptied", "save([])"],
   ["given other fields", toPersons],
+  ["taken an entry from", "save(read().slice(1))"],
 ])(
   "an undo brings a list back that newer code has %s, also in a later session",
   async (_, script) => {

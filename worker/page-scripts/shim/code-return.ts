@@ -1,5 +1,7 @@
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
+import { hashText } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import {
+  type Change,
   type Copies,
   type Entries,
   type Former,
@@ -41,9 +43,38 @@ export async function findReturn(kept: Kept, copies: Copies, codeReturn: CodeRet
   return { period, left, present, former: (await copies.read(left.copies[0])) ?? present };
 }
 
+/** A list, or another value, as it was once and as it is now. */
+interface State extends Former {
+  former: unknown;
+  present: unknown;
+}
+
+const listStates = (copy: number, former: Entries, present: Entries): State[] =>
+  Object.keys({ ...present, ...former }).map((name) => ({
+    copy,
+    name,
+    former: former[name],
+    present: present[name],
+  }));
+
+/** Stands for a value, as "made" of a period has it. */
+const markOf = (stored: unknown) =>
+  hashText(
+    JSON.stringify(stored ?? "", (_, value) =>
+      ArrayBuffer.isView(value) ? value.byteLength : value,
+    ),
+  ).hash;
+
+const listChanges = (states: State[]) =>
+  states
+    .filter((one) => one.former !== one.present)
+    .map((one): Change => [one.name, markOf(one.former), markOf(one.present)]);
+
+const nameOf = ({ copy, name }: Former): Former => ({ copy, name });
+
 /**
- * Code that is there again goes on with what stands there. Only a list comes back as this code had left it that newer code has
- * taken away as it began, or of which all entries lack a field by now; and everything, once it has failed. As that newer code
+ * Code that is there again goes on with what stands there. Only a list comes back as this code had left it that nobody but
+ * newer code has changed, or of which all entries lack a field by now; and everything, once it has failed. As that newer code
  * returns, these are as it had left them. What the user may miss, he is offered.
  */
 export async function followCode(
@@ -64,33 +95,46 @@ export async function followCode(
     .concat((left !== period && left.others) || []);
 
   // The code that is gone may have had no time to begin.
+  kept.returned = undefined;
   if (kept.unjudged !== period.copies[0]) await judgeCode(kept, copies, present);
-  const taken = kept.periods.flatMap((one) => (one.at >= left.at && one.taken) || []);
-  // The user himself may have deleted all entries, or put them elsewhere, and not taken a field from them.
-  const isBack = (name: string, one: unknown, other: unknown) =>
+  const made = kept.periods.slice(kept.periods.indexOf(left)).flatMap((one) => one.made ?? []);
+  const isOfCode = ({ name, former: first, present: last }: State) => {
+    const follow = (mark: number, [changed, before, after]: Change) =>
+      changed === name && before === mark ? after : mark;
+    const [found, now] = first === last ? [0, 0] : [markOf(first), markOf(last)];
+    return found !== now && made.reduce(follow, found) === now;
+  };
+  // The user himself may have deleted all entries, or put them elsewhere, but not taken a field from them.
+  const isOwn = (one: State) =>
     hasFailed ||
-    left.back?.includes(name) ||
-    (isGone(one, other) && (hasEntries(other) || taken.includes(name)));
-  const back = Object.keys({ ...present, ...former }).filter((name) =>
-    isBack(name, former[name], present[name]),
-  );
-  const changes = Object.fromEntries(back.map((name) => [name, former[name]]));
-  const next = { ...present, ...changes } as Entries;
-  for (const [name, list] of Object.entries(former))
-    if (isEmpty(next[name]) || !hasAll(list, next[name]))
-      kept.others.push({ copy: left.copies[0]!, name });
-  for (const [name, list] of Object.entries(present))
-    if (hasEntries(list) && !hasAll(list, next[name]))
-      kept.others.push({ copy: period.copies[0]!, name });
+    left.back?.includes(one.name) ||
+    (isGone(one.former, one.present) && (hasEntries(one.present) || isOfCode(one)));
+  // A note that something was done once stays, and so does the number of a version.
+  const isBack = (one: State) => isOwn(one) || (hasEntries(one.former) && isOfCode(one));
 
+  const states = listStates(left.copies[0]!, former, present);
   const stores = await readReplacedStores(left === period ? since : left.at);
-  const storesBack = stores.filter((one) => isBack(one.name, one.former, one.present));
-  period.back = [...back, ...storesBack.map(({ name }) => name)];
+  const back = states.filter(isBack);
+  const storesBack = stores.filter(isBack);
   const storesLeft = await bringStoresBack(storesBack.map(({ key }) => key));
-  for (const store of stores) {
-    const copy = storesBack.includes(store) ? storesLeft : undefined;
-    kept.others.push({ copy: copy ?? store.copy, name: store.name });
+  const allBack: State[] = [...back, ...storesBack];
+  period.back = allBack.filter(isOwn).map(({ name }) => name);
+  period.made = [
+    ...(period.made ?? []),
+    ...listChanges(allBack.map((one) => ({ ...one, former: one.present, present: one.former }))),
+  ];
+  const changes = Object.fromEntries(back.map((one) => [one.name, former[one.name]]));
+  const next = { ...present, ...changes } as Entries;
+  for (const one of states) {
+    const list = next[one.name];
+    if (isEmpty(list) || !hasAll(one.former, list)) kept.others.push(nameOf(one));
+    if (hasEntries(one.present) && !hasAll(one.present, list) && !isOfCode(one))
+      kept.others.push({ copy: period.copies[0]!, name: one.name });
   }
+  for (const one of stores)
+    if (!storesBack.includes(one)) kept.others.push(nameOf(one));
+    else if (storesLeft !== undefined && !isOfCode(one))
+      kept.others.push({ copy: storesLeft, name: one.name });
 
   // Newer code may have gone on with a list under another name, or in a database, where this code does not look.
   const added = Object.keys(hasFailed ? {} : present).filter((name) => !(name in former));
@@ -99,7 +143,7 @@ export async function followCode(
   for (const [name, list] of Object.entries(former)) {
     if (next[name] !== list || !hasEntries(list)) continue;
     // The user may have deleted some of them there.
-    const enough = back.includes(name) ? countLost(list, "") : 1;
+    const enough = name in changes ? countLost(list, "") : 1;
     for (const moved of lists)
       if (countLost(list, moved) < enough && countLost(moved, list) > 0) {
         kept.others.push({ copy: await copies.add(period, { ...next, [name]: moved }), name });
@@ -124,27 +168,20 @@ export async function judgeCode(
   kept.isWanted = false;
   const former = (await copies.read(unjudged)) ?? {};
   const begun = kept.periods.find((period) => period.copies.includes(unjudged));
-  const lists = Object.keys(former).map((name) => ({
-    copy: unjudged,
-    name,
-    former: former[name],
-    present: present[name],
-  }));
-  const all: (Former & { former: unknown; present: unknown })[] = [
-    ...lists,
+  const all: State[] = [
+    ...listStates(unjudged, former, present),
     ...(await readReplacedStores(Math.max(since, begun?.at ?? 0))),
   ];
-  kept.periods.at(-1)!.taken = all
-    .filter((one) => isGone(one.former, one.present))
-    .map(({ name }) => name);
-  const isLost = (one: { former: unknown; present: unknown }, elsewhere: unknown) =>
+  const period = kept.periods.at(-1)!;
+  period.made = [...(period.made ?? []), ...listChanges(all)];
+  const isLost = (one: State, elsewhere: unknown) =>
     one.former !== one.present && countLost(one.former, one.present, elsewhere) > 0;
   let lost = all.filter((one) => isLost(one, present));
   // Code may have moved a list into a database.
   const stored = lost.length > 0 ? await readStoredLists() : [];
   lost = lost.filter((one) => isLost(one, [present, stored]));
   if (returned && (hasFailed || lost.length > 0)) return followCode(kept, copies, returned, true);
-  kept.lost.push(...lost.map(({ copy, name }) => ({ copy, name })));
+  kept.lost.push(...lost.map(nameOf));
   if (isWanted && lost.length > 0) reportError(describeLoss(lost.map(({ name }) => name).join()));
   return {};
 }

@@ -21,6 +21,9 @@ export interface Former {
   name: string;
 }
 
+/** The name of a list, and marks of what code has found there, and made of it. */
+export type Change = [name: string, found: number, made: number];
+
 /** The time in which one version of the app's code has run. */
 export interface Period {
   /** When the code was changed. */
@@ -29,8 +32,8 @@ export interface Period {
   copies: number[];
   /** The undo, redo or restore that has begun it. */
   codeReturn?: CodeReturn;
-  /** The names of lists that this code has taken away by itself as it began. */
-  taken?: string[];
+  /** What this code has changed by itself as it began. */
+  made?: Change[];
   /** The names of lists with which this code can't go on as the other had left them: each has its own. */
   back?: string[];
   /** What the user was offered as the former code was left. */
