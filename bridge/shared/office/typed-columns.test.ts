@@ -80,6 +80,16 @@ test.each([
   expect(typed.map(([cell]) => cell?.value)).toEqual([46_173, -1200]);
 });
 
+test.each([
+  [["station", "S1"], 34.902],
+  [["01.02.2026", "12.02.2026"], 34_902],
+  [["5,25", "7,5"], 34_902],
+])("between semicolons, 34.902 beside %j is %d to a British user", (others, value) => {
+  setUserCountry("en-GB");
+  const [column] = readTypedColumns([["34.902", "35.110"], others], formsOfCsv(";"));
+  expect(column?.[0]?.value).toBe(value);
+});
+
 test("amounts or pairs with a comma say nothing of the other columns", () => {
   const columns = [
     ["03/04/2026", "03/05/2026"],

@@ -91,9 +91,18 @@ export function formsOfCsv(delimiter: string | undefined): CountryForms {
   return delimiter === ";" && userForms.fieldSign === "," ? formsWith(",") : userForms;
 }
 
-/** With a point before decimals where a column tells so, and none has a comma there. */
+/** As in 34,90 and 31.12.2026, or 1.250.000. */
+const commaForms = /\d,\d|\d\.\d+\.\d/;
+
+/**
+ * With a point before decimals where a column tells so, and none has a comma there. Where nothing looks like a country
+ * with such commas, those who write points themselves mean one by 34.902, also between semicolons.
+ */
 export const formsOfTable = (columns: string[][], expected: CountryForms): CountryForms =>
-  columns.some(areAmountsWithPoint) && !columns.some(areAmountsWithComma)
+  (columns.some(areAmountsWithPoint) ||
+    (userForms.decimalSign === "." &&
+      !columns.some((texts) => texts.some((text) => commaForms.test(text))))) &&
+  !columns.some(areAmountsWithComma)
     ? formsWith(".")
     : expected;
 
