@@ -103,6 +103,14 @@ test("adds to a project of Yarn with the Yarn that wrote its lock file", async (
   ]);
 });
 
+test("adds with npm where the project keeps its packages in git, which pnpm would replace", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: false });
+  const { folder, git } = host.addApp({ "package.json": "{}", "node_modules/own/index.js": "" });
+  git("add", "--force", "node_modules");
+  await executeAddDependency({ packages: ["a"], appPath: folder }, run);
+  expect(commands).toEqual(["npm install a"]);
+});
+
 test("adds to a project of Bun with Bun, and says that the firewall can't help", async () => {
   const { commands, run } = fakeTools({ hasFirewall: true });
   const appPath = host.addApp({ "package.json": "{}", "bun.lock": "{}" }).folder;

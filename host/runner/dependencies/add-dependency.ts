@@ -43,7 +43,7 @@ import type { CommandLine } from "../processes/spawn-command.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
 import { findNpmBuilds, npmRebuildArgs, readNpmPackages } from "./npm-builds.ts";
-import { noteNpmEnd, prepareNpmInstall } from "./npm-install.ts";
+import { hasOwnPackages, noteNpmEnd, prepareNpmInstall } from "./npm-install.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
 const logger = createLogger("add_dependency");
@@ -212,9 +212,12 @@ async function chooseInstaller(
     appUsesPnpm(signal) &&
     !pnpm.minimumReleaseAgeSupported &&
     shouldWarnPnpmMinimumReleaseAge(settings);
+  // pnpm would replace packages in git that the user may have changed.
+  const isOfPnpm = signal.hasPnpmNodeModules || signal.hasPnpmLockfile;
+  const pnpmAvailable = pnpm.available && (isOfPnpm || !(await hasOwnPackages(appPath)));
   return {
     installer: {
-      manager: choosePackageManager({ signal, pnpmAvailable: pnpm.available }),
+      manager: choosePackageManager({ signal, pnpmAvailable }),
       useFirewall: firewall?.available ?? false,
     },
     warnings: [firewall?.warningMessage, warnsOfPnpm ? pnpm.warningMessage : undefined].filter(
