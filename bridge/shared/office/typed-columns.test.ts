@@ -81,7 +81,7 @@ test.each([
 });
 
 test.each([
-  [["station", "S1"], 34.902],
+  [["1,5 m deep", "34,7"], 34.902],
   [["01.02.2026", "12.02.2026"], 34_902],
   [["5,25", "7,5"], 34_902],
 ])("between semicolons, 34.902 beside %j is %d to a British user", (others, value) => {

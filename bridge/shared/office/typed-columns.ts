@@ -91,20 +91,22 @@ export function formsOfCsv(delimiter: string | undefined): CountryForms {
   return delimiter === ";" && userForms.fieldSign === "," ? formsWith(",") : userForms;
 }
 
-/** As in 34,90 and 31.12.2026, or 1.250.000. */
-const commaForms = /\d,\d|\d\.\d+\.\d/;
+const withPoint = /^[-+]?\d+\.\d+$/;
+/** As in 34,90, and where people write so, 31.12.2026 and 1.250.000. */
+const withComma = /^[-+]?\d[\d.]*,\d+$|^\d+\.\d+\.\d+/;
 
 /**
- * With a point before decimals where a column tells so, and none has a comma there. Where nothing looks like a country
- * with such commas, those who write points themselves mean one by 34.902, also between semicolons.
+ * With a point before decimals where a column tells so, and none has a comma there. Those who write points themselves
+ * mean one by 34.902, also between semicolons, unless more of the texts have commas.
  */
-export const formsOfTable = (columns: string[][], expected: CountryForms): CountryForms =>
-  (columns.some(areAmountsWithPoint) ||
-    (userForms.decimalSign === "." &&
-      !columns.some((texts) => texts.some((text) => commaForms.test(text))))) &&
-  !columns.some(areAmountsWithComma)
-    ? formsWith(".")
-    : expected;
+export function formsOfTable(columns: string[][], expected: CountryForms): CountryForms {
+  const count = (form: RegExp) => columns.flat().filter((text) => form.test(text)).length;
+  const hasPoints =
+    userForms.decimalSign === "."
+      ? count(withPoint) > count(withComma)
+      : columns.some(areAmountsWithPoint) && !columns.some(areAmountsWithComma);
+  return hasPoints ? formsWith(".") : expected;
+}
 
 /** Those of a text that can only be a number, such as 12.5 and 12,5%. */
 export const formsOfNumber = (text: string): CountryForms =>
