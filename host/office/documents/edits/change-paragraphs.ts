@@ -53,7 +53,7 @@ function withoutNumber(
 /** A heading or an item that is written as something else is none any more, unless its own number stands there. */
 export const losesLook = (paragraph: Paragraph, changed: ChangedParagraph): boolean =>
   paragraph.heading && changed.numbering
-    ? !(paragraph.number && changed.numbering.isOrdered)
+    ? !(paragraph.number && changed.numbering.isOrdered && !changed.numbering.level)
     : Boolean(
         changed.losesSign && (paragraph.heading ?? paragraph.numbering ?? paragraph.bullet),
       ) && textOf(withoutNumber(changed, paragraph)) === changed.text;

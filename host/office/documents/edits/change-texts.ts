@@ -52,8 +52,13 @@ function refuseShownWords(paragraphs: Paragraph[], changes: ChangedParagraph[]):
 function refuseUnclearDepth(paragraphs: Paragraph[], changes: ChangedParagraph[]): void {
   if (!changes.some(({ isNew, numbering }) => isNew && numbering)) return;
   for (const { from, quotedDepth } of changes) {
-    const numbering = paragraphs[from]?.numbering;
-    if (numbering && quotedDepth !== undefined && quotedDepth !== (numbering.level ?? 0))
+    const { heading, numbering } = paragraphs[from] ?? {};
+    if (
+      !heading &&
+      numbering &&
+      quotedDepth !== undefined &&
+      quotedDepth !== (numbering.level ?? 0)
+    )
       throw new Error(
         "The new items stand at several depths: quote the whole line before them as you have read it, with its indent and its number or sign.",
       );

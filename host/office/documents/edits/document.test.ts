@@ -337,6 +337,26 @@ test("the items above a heading that has a number are no headings", async () => 
   expect(text).toContain("\n1. One year");
 });
 
+test.each([
+  "# Price\n  1. Monthly\n    1. net\n    2. gross\n# End of the lease\n  1. By mail",
+  "# Price\n  1. Monthly\n    1. gross\n# Keys\n  1. To return at the end of the lease",
+])("sections whose headings have numbers are written anew: %j", async (replace) => {
+  const item = (text: string, level: number, look: Paragraph = {}) =>
+    words(text, false, { ...look, numbering: { ...counted.numbering, level } });
+  const heading = { heading: "Heading1" };
+  const children = [
+    item("Price", 0, heading),
+    item("Monthly", 1),
+    item("gross", 2),
+    item("End of the lease", 0, heading),
+    item("By mail", 1),
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const find = "# Price\n  1. Monthly\n    1. gross\n# End of the lease\n  1. By mail";
+  const { text } = await change(file, { find, replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe(replace);
+});
+
 test("a new clause between others is counted with them, also below a heading of its own", async () => {
   const file = await fileOf("Supply", "1 Daily", "2 hot", "Term", "1 One year");
   const replace = "Notice\n\n2. Until noon\n3. By phone\n\nTerm";
