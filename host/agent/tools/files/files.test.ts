@@ -169,7 +169,7 @@ test("grep finds each match in the long line of a file that is named", async () 
 
 test("grep finds what stands in documents and old texts, and names what it can't read", async () => {
   const stored = ".morvint/media/1.pptx";
-  const { app, call } = open({ "scan.pdf": "%PDF\0", "old/a.xls": "", [stored]: "" });
+  const { app, call } = open({ "scan.pdf": "%PDF-1.4", "old/a.xls": "", [stored]: "" });
   const put = (path: string, bytes: Uint8Array) => writeFileSync(join(app.folder, path), bytes);
   put("Vertrag.docx", await readForeignFile("contract.docx"));
   put("Kosten.xlsm", await readForeignFile("costs.xlsx"));

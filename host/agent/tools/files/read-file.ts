@@ -53,6 +53,8 @@ export const readFileTool = defineTool({
           const wanted = lines.slice((startLine ?? 1) - 1, lastLine);
           return { content: wanted.join("\n"), truncated: false, encoding: "utf-8" as const };
         }
+        // Some programs write one without a single byte that no text has.
+        if (/\.pdf$/i.test(path)) throw new ToolFailure(describeClosedDocument(path));
         const lines = { startLine, endLineInclusive: lastLine };
         return readFileLines({ ...file, ...lines }).catch((error: unknown) => {
           throw isClosedDocument(path) ? new ToolFailure(describeClosedDocument(path)) : error;
