@@ -92,6 +92,18 @@ test.each([
   expect(write().split("\n")[2]).toBe(written);
 });
 
+test("a date that is typed with its time keeps that among others", () => {
+  const { locale } = userForms;
+  setUserCountry("en-GB");
+  onTestFinished(() => setUserCountry(locale));
+  const { session, write } = openCsv("2026-01-20 08:00:07\n");
+  for (const [row, time] of ["09:10:11", "00:00:00", "21:59:59", "9:10"].entries())
+    session.setText({ row: row + 1, col: 0 }, `21/01/2026 ${time}`);
+  expect(write().replaceAll("2026-01-21 ", "")).toBe(
+    "2026-01-20 08:00:07\n09:10:11\n00:00:00\n21:59:59\n09:10\n",
+  );
+});
+
 test("a small file with billions of cells is refused at once", () => {
   const text = `a${",".repeat(16_000)}\n${"x\n".repeat(16_000)}`;
   expect(() => csvDialect("a.csv", text)).toThrow("too large to edit here");

@@ -224,10 +224,11 @@ function writeConstant(
   const { format = "" } = readTypedCell(text);
   if (format.includes("y")) {
     const dateFormat = findColumnFormat();
+    const time = /:\d\d:/.test(text) ? " hh:mm:ss" : text.includes(":") ? " hh:mm" : "";
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
       ? text
       : formatWithCode(
-          value % 1 ? `${dateFormat} hh:mm` : dateFormat,
+          dateFormat + time,
           value,
           // Below 05-ENE-27, a month in English would be a text to the next program.
           dateFormat.includes("mmm") && forms === userForms ? forms : undefined,
