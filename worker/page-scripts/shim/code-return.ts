@@ -143,7 +143,7 @@ export async function followCode(
   for (const [name, list] of Object.entries(former)) {
     if (next[name] !== list || !hasEntries(list)) continue;
     // The user may have deleted some of them there.
-    const enough = name in changes ? countLost(list, "") : 1;
+    const enough = countLost(list, "") / (name in changes ? 1 : 2);
     for (const moved of lists)
       if (countLost(list, moved) < enough && countLost(moved, list) > 0) {
         kept.others.push({ copy: await copies.add(period, { ...next, [name]: moved }), name });
