@@ -1,5 +1,5 @@
 import { editTextOf } from "#bridge/shared/office/formula/cell-values.ts";
-import { isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
+import { formatWithCode, isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 
@@ -21,5 +21,9 @@ export function asUserWrites(text: string, forms: CountryForms): string {
     const figure = figureOf(text);
     return figure === text ? text : asUserWrites(figure, forms) + text.slice(figure.length);
   }
-  return isDateOrTime(format) ? editTextOf(value, format) : withSign(text, forms, userForms);
+  if (!isDateOrTime(format)) return withSign(text, forms, userForms);
+  if (!format?.includes("y") || !text.includes(":")) return editTextOf(value, format);
+  // Also midnight: whoever reads the file next expects a time in each row.
+  const clock = /:\d\d:/.test(text) ? "hh:mm:ss" : "hh:mm";
+  return `${editTextOf(Math.floor(value), format)} ${formatWithCode(clock, value)}`;
 }

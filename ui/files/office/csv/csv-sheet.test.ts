@@ -104,6 +104,16 @@ test("a date that is typed with its time keeps that among others", () => {
   );
 });
 
+test("a replacement in foreign dates leaves their times, also midnight", () => {
+  const { locale } = userForms;
+  setUserCountry("en-GB");
+  onTestFinished(() => setUserCountry(locale));
+  const { session, write } = openCsv("01/20/2025 00:00:00,a\n01/21/2025 12:30:00,b\n");
+  for (const [row, [cell]] of session.sheet.grid.slice(0, 2).entries())
+    session.setText({ row, col: 0 }, (cell?.text ?? "").replace("/2025", "/2026"));
+  expect(write()).toBe("01/20/2026 00:00:00,a\n01/21/2026 12:30:00,b\n");
+});
+
 test("a small file with billions of cells is refused at once", () => {
   const text = `a${",".repeat(16_000)}\n${"x\n".repeat(16_000)}`;
   expect(() => csvDialect("a.csv", text)).toThrow("too large to edit here");
