@@ -25,5 +25,6 @@ export function asUserWrites(text: string, forms: CountryForms): string {
   if (!format?.includes("y") || !text.includes(":")) return editTextOf(value, format);
   // Also midnight: whoever reads the file next expects a time in each row.
   const clock = /:\d\d:/.test(text) ? "hh:mm:ss" : "hh:mm";
-  return `${editTextOf(Math.floor(value), format)} ${formatWithCode(clock, value)}`;
+  const day = editTextOf(Math.floor(value), format.replace(/ h:mm$/, ""));
+  return `${day} ${formatWithCode(clock, value)}`;
 }

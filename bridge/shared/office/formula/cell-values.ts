@@ -86,7 +86,8 @@ export function editTextOf(value: FormulaValue, code: string | undefined): strin
   if (kind === "time" && value >= 0 && value < 416) return formatWithCode("[h]:mm:ss", value);
   if (!dateKinds.has(kind) || value < 61) return valueToLocalText(value);
   const time = Math.round(value * 86_400) % 60 ? " hh:mm:ss" : " hh:mm";
-  const write = (format: string) => formatWithCode(value % 1 ? format + time : format, value);
+  const hasTime = value % 1 !== 0 || kind === "datetime";
+  const write = (format: string) => formatWithCode(hasTime ? format + time : format, value);
   const { dateFormat, buddhistFormat } = userForms;
   if (!buddhistFormat) return write(dateFormat);
   // In years that would be read in the other calendar, only the last is clear.

@@ -112,6 +112,8 @@ test("a replacement in foreign dates leaves their times, also midnight", () => {
   for (const [row, [cell]] of session.sheet.grid.slice(0, 2).entries())
     session.setText({ row, col: 0 }, (cell?.text ?? "").replace("/2025", "/2026"));
   expect(write()).toBe("01/20/2026 00:00:00,a\n01/21/2026 12:30:00,b\n");
+  session.setText({ row: 0, col: 1 }, "=A1+1");
+  expect(write()).toContain("01/20/2026 00:00:00,01/21/2026 00:00\n");
 });
 
 test("a small file with billions of cells is refused at once", () => {
