@@ -74,7 +74,13 @@ export const typedPageSchema = z.object({
 export type TypedPage = z.infer<typeof typedPageSchema>;
 
 /** A list that the app had in the browser's storage, by the time of its copy and its name, and something that it holds. */
-const keptList = z.object({ copy: z.number(), name: z.string(), example: z.string() });
+const keptList = z.object({
+  copy: z.number(),
+  name: z.string(),
+  example: z.string(),
+  /** Whether it still stands there, but only another version of the app shows it. */
+  isHidden: z.boolean().optional(),
+});
 
 const pageMessageSchema = z.discriminatedUnion("type", [
   message(["pushState", "replaceState"], {

@@ -85,21 +85,24 @@ function FormerLists({ lists, onChosen }: { lists: Lists; onChosen?: () => void 
   const post = usePostToPreviewPage();
   return (
     <ul className="divide-y rounded-2 border">
-      {lists.map(({ copy, name, example }) => (
+      {lists.map(({ copy, name, example, isHidden }) => (
         <li key={`${copy} ${name}`} className="flex items-center gap-3 px-3 py-2">
           <div className="min-w-0 flex-1">
             <p className="font-medium">{format.date(copy)}</p>
             <p className="wrap-anywhere text-2">{example}</p>
+            {isHidden && <p className="text-small">{t("preview.page.shownByOtherVersion")}</p>}
           </div>
-          <Button
-            size="sm"
-            onClick={() => {
-              post({ type: "morvint-bring-copy-back", copy, name });
-              onChosen?.();
-            }}
-          >
-            {t("preview.pane.bringBack")}
-          </Button>
+          {!isHidden && (
+            <Button
+              size="sm"
+              onClick={() => {
+                post({ type: "morvint-bring-copy-back", copy, name });
+                onChosen?.();
+              }}
+            >
+              {t("preview.pane.bringBack")}
+            </Button>
+          )}
         </li>
       ))}
     </ul>

@@ -36,6 +36,18 @@ test("an undo leaves what the user has entered since then, and says nothing wher
   await waitForNoOffer();
 });
 
+test("an undo names what the user has entered in a list that its code does not know", async () => {
+  const since = Date.now();
+  await enterAndChange("localStorage.setItem('examples', '[1]')");
+  // The code of this page has a function of the second name.
+  for (const [name, entry] of Object.entries({ ideas: "Sing", failInMenu: "Paint" }))
+    await page.evaluate(`localStorage.setItem("${name}", '["${entry}"]')`);
+  await returnCodeOnly({ since, at: Date.now() });
+  await waitForOffer("Sing");
+  const offers = "received.findLast(({ type }) => type === 'morvint-page-lacks-entries').copies";
+  expect(await panel.evaluate(offers)).toMatchObject([{ name: "ideas", isHidden: true }]);
+});
+
 test("an undo leaves a list empty that the user has emptied himself, and offers it", async () => {
   const since = Date.now();
   await enterAndChange("read()");

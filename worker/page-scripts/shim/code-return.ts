@@ -137,9 +137,10 @@ export async function followCode(
       kept.others.push({ copy: storesLeft, name: one.name });
 
   // Newer code may have gone on with a list under another name, or in a database, where this code does not look.
-  const added = Object.keys(hasFailed ? {} : present).filter((name) => !(name in former));
-  const lists = added.map((name) => present[name]!);
+  const added = states.filter((one) => !hasFailed && one.former === undefined);
+  const lists = added.map(({ name }) => present[name]!);
   if (back.length > 0 && !hasFailed) lists.push(...(await readStoredLists()));
+  const offered = new Set<string>();
   for (const [name, list] of Object.entries(former)) {
     if (next[name] !== list || !hasEntries(list)) continue;
     // The user may have deleted some of them there.
@@ -148,8 +149,12 @@ export async function followCode(
       if (countLost(list, moved) < enough && countLost(moved, list) > 0) {
         kept.others.push({ copy: await copies.add(period, { ...next, [name]: moved }), name });
         period.back.push(name);
+        offered.add(moved);
       }
   }
+  for (const one of added)
+    if (hasEntries(one.present) && !offered.has(present[one.name]!) && !isOfCode(one))
+      kept.others.push({ copy: period.copies[0]!, name: one.name, isHidden: true });
   kept.unjudged = await copies.add(period, next);
   kept.returned = hasFailed ? undefined : codeReturn;
   return { changes, isNew: storesLeft !== undefined };

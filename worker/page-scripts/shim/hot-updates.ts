@@ -173,6 +173,13 @@ const readModule = async (url: string) => (await fetchModule(url)).text();
 
 const timeOf = (address: string) => Number(/\?t=(\d+)/.exec(address)?.[1]);
 
+/** Whether the app's present code names it, such as a list that it stores. */
+export async function isInCode(name: string): Promise<boolean> {
+  const last = new Map(compiledModules().map((url) => [withoutTime(url), url]));
+  const texts = await Promise.all(Array.from(last.values(), readModule));
+  return texts.some((text) => text.includes(name));
+}
+
 /** Those whose last text has not compiled. */
 function failedModules(): string[] {
   const last = new Map(moduleLoads().map((load) => [withoutTime(load.name), load]));

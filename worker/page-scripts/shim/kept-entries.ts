@@ -19,6 +19,8 @@ export const readStorage = (storage = localStorage): Entries =>
 export interface Former {
   copy: number;
   name: string;
+  /** Whether it still stands there, though perhaps only another version of the app shows it. */
+  isHidden?: true;
 }
 
 /** The name of a list, and marks of what code has found there, and made of it. */

@@ -1,7 +1,7 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { findReturn, followCode, judgeCode, type Returned } from "./code-return.ts";
-import { moduleLoads } from "./hot-updates.ts";
+import { isInCode, moduleLoads } from "./hot-updates.ts";
 import {
   changeKept,
   type Copies,
@@ -224,7 +224,11 @@ export function keepStoredLists(): void {
     const offers = await describeLists(copies, all, stores, isOneOf(wanted));
     // Some may be there again.
     kept.lost = kept.lost.filter(isOneOf(offers));
-    kept.others = kept.others.filter(isOneOf(offers));
+    kept.others = kept.others.filter((one) => one.isHidden || isOneOf(offers)(one));
+    for (const one of kept.others.filter(({ isHidden }) => isHidden)) {
+      const example = describe(one.name, read(one.name));
+      if (example && !(await isInCode(one.name))) offers.unshift({ ...one, example });
+    }
     const next = JSON.stringify(offers);
     // A window that the app has opened has no panel, and the next page tells it itself.
     if (told !== next && window.parent !== window)

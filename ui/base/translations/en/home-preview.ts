@@ -355,6 +355,7 @@ export const preview = {
       "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
     entriesMayDiffer: "The app's code has changed, and it may show other entries than before.",
     entriesKept: "Nothing is lost. If you miss something here, bring back what the app had:",
+    shownByOtherVersion: "Only another version of the app shows this.",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:

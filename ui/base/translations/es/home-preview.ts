@@ -359,6 +359,7 @@ export const preview: Translation<typeof english> = {
       "El código de la aplicación ha cambiado y puede que muestre otras entradas que antes.",
     entriesKept:
       "No se ha perdido nada. Si echas algo en falta, recupera lo que tenía la aplicación:",
+    shownByOtherVersion: "Solo otra versión de la aplicación muestra esto.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:

@@ -345,6 +345,7 @@ export const preview: Translation<typeof english> = {
       "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
     entriesMayDiffer: "앱의 코드가 바뀌어 이전과 다른 항목이 표시될 수 있습니다.",
     entriesKept: "잃어버린 것은 없습니다. 빠진 것이 있으면 앱에 있던 내용을 되돌리세요.",
+    shownByOtherVersion: "앱의 다른 버전에서만 표시됩니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",

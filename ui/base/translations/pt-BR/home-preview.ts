@@ -355,6 +355,7 @@ export const preview: Translation<typeof english> = {
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
     entriesMayDiffer: "O código do app mudou, e ele pode mostrar registros diferentes de antes.",
     entriesKept: "Nada se perdeu. Se sentir falta de algo, recupere o que o app tinha:",
+    shownByOtherVersion: "Só outra versão do app mostra isto.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",

@@ -339,6 +339,7 @@ export const preview: Translation<typeof english> = {
     linkLedNowhere: "链接指向了无法在预览中显示的页面。许多网站只允许在单独的标签页中打开。",
     entriesMayDiffer: "应用的代码已更改，显示的内容可能与以前不同。",
     entriesKept: "没有任何内容丢失。如果缺少什么，可以找回应用以前的内容：",
+    shownByOtherVersion: "只有应用的其他版本会显示此内容。",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
     serverAnsweredError: "应用的服务器返回了错误（{{status}}），而不是页面。",
