@@ -3,6 +3,7 @@ import {
   bringBack,
   changeCode,
   enterAndChange,
+  judgeNow,
   listCopies,
   people,
   readOrders,
@@ -14,7 +15,7 @@ import {
   waitForNoOffer,
   whenKept,
 } from "../test-support/test-entries.ts";
-import { handled, page, panel, post, proxyUrl } from "../test-support/test-page.ts";
+import { handled, next, page, panel, post, proxyUrl } from "../test-support/test-page.ts";
 
 startEntriesPage();
 
@@ -46,6 +47,12 @@ test("an undo names what the user has entered in a list that its code does not k
   await waitForOffer("Sing");
   const offers = "received.findLast(({ type }) => type === 'morvint-page-lacks-entries').copies";
   expect(await panel.evaluate(offers)).toMatchObject([{ name: "ideas", isHidden: true }]);
+  await panel.evaluate("received.splice(0)");
+  await page.evaluate("fetch = () => Promise.reject(new TypeError('Failed to fetch'))");
+  await changeCode();
+  await page.evaluate("localStorage.setItem('notes', 'Call Ida')");
+  await judgeNow();
+  expect((await next("morvint-page-lacks-entries")).copies).toEqual([]);
 });
 
 test("an undo leaves a list empty that the user has emptied himself, and offers it", async () => {

@@ -176,7 +176,8 @@ const timeOf = (address: string) => Number(/\?t=(\d+)/.exec(address)?.[1]);
 /** Whether the app's present code names it, such as a list that it stores. */
 export async function isInCode(name: string): Promise<boolean> {
   const last = new Map(compiledModules().map((url) => [withoutTime(url), url]));
-  const texts = await Promise.all(Array.from(last.values(), readModule));
+  // The server may just have ended, and the browser have forgotten a text.
+  const texts = await Promise.all(Array.from(last.values(), readModule)).catch(() => [name]);
   return texts.some((text) => text.includes(name));
 }
 
