@@ -193,6 +193,7 @@ describe("documents", () => {
       String.raw`\\nas\Alt\_a| or C:\_b\*.txt, C:\c`,
     ],
     [{ markdown: "![Bay](Bay 2026 (1).jpg)\n\n![Roof](roof.jpg 'Leak')" }, "Bay|Roof"],
+    [{ markdown: "So:\n```\n![Bay](bay.jpg)\n```" }, "So:|![Bay](bay.jpg)"],
     [{ markdown: "Kolleg*innen, Kund*innen: 2*a + 3*b" }, "Kolleg*innen, Kund*innen: 2*a + 3*b"],
     [{ markdown: "Net (*), __gross!__ (*), *half*way" }, "Net (*), |gross!| (*), |half|way"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],

@@ -59,7 +59,7 @@ const codeOrPlainSign = new RegExp(
 
 /** Of a picture, its description. Models write the file's name as it is, also with spaces. */
 export const withoutPictures = (text: string) =>
-  text.replaceAll(/!\[([^\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))+\)/g, "$1");
+  text.replaceAll(/(`[^`]*`)|!\[([^\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))+\)/g, "$1$2");
 
 const withPlainSigns = (text: string) =>
   withoutPictures(withoutSideNotes(text)).replaceAll(codeOrPlainSign, (part) =>

@@ -30,7 +30,7 @@ export const navigation: Translation<typeof english> = {
     copy: '"{{name}}" 복사',
     createCopyApp: "이 앱의 복사본을 만듭니다.",
     noteDoesNotCopy:
-      "참고: Supabase 프로젝트나 GitHub 프로젝트는 복사되지 않으며, 입력 내용처럼 앱이 브라우저에 보관하는 데이터도 복사되지 않습니다. 앱이 자체 데이터베이스를 쓰면 두 앱이 함께 사용합니다.",
+      "참고: Supabase 프로젝트나 GitHub 프로젝트는 복사되지 않으며, 입력 내용처럼 앱이 브라우저에 보관하는 데이터도 복사되지 않습니다. 앱이 사용자의 데이터베이스를 쓰면 두 앱이 함께 사용합니다.",
     newProjectName: "새 프로젝트 이름",
     enterNewAppName: "새 앱 이름을 입력하세요",
     sharesDatabase:
