@@ -28,10 +28,13 @@ const save = (names: string[], more = {}) =>
 const readNames = () =>
   page.evaluate("JSON.parse(localStorage.orders).map(({ name }) => name).join()");
 
-test("an undo leaves what the user has entered since then, and says nothing where its code knows all of it", async () => {
+test("an undo leaves what the user has entered since then, and says nothing where all that was there before still is", async () => {
   const since = Date.now();
   await enterAndChange("read()");
-  await save(["Anna", "Ben", "Emil"]);
+  const more = '{"name":"Emil","day":1}';
+  await page.evaluate(
+    `localStorage.setItem("orders", '[{"name":"Anna","isPaid":true},{"name":"Ben"},${more}]')`,
+  );
   await returnCodeOnly({ since, at: Date.now() });
   expect(await readNames()).toBe("Anna,Ben,Emil");
   await waitForNoOffer();
@@ -68,16 +71,16 @@ test("an undo leaves a list empty that the user has emptied himself, and offers 
 test("an undo offers the entries as its code had left them, and from then on each code has its own", async () => {
   const since = Date.now();
   await enterAndChange(withDays);
-  await save(["Anna", "Ben", "Eva"], { day: 1 });
+  await save(["Anna", "Eva"], { day: 1 });
   const at = Date.now();
   await returnCodeOnly({ since, at });
-  expect(await readNames()).toBe("Anna,Ben,Eva");
-  await waitForOffer("Anna, Ben");
-  await bringBack("Anna, Ben");
+  expect(await readNames()).toBe("Anna,Eva");
+  await waitForOffer("Ben, Anna");
+  await bringBack("Ben, Anna");
   expect(await readOrders()).toBe(people);
   await waitForOffer("Eva");
   await save(["Anna", "Ben", "Emil"]);
-  for (const [step, names] of ["Anna,Ben,Eva", "Anna,Ben,Emil"].entries()) {
+  for (const [step, names] of ["Anna,Eva", "Anna,Ben,Emil"].entries()) {
     await panel.evaluate("received.splice(0)");
     await returnCode({ since, isRedo: step === 0, at: at + 1 + step });
     expect(await readNames()).toBe(names);

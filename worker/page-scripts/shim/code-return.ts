@@ -10,7 +10,7 @@ import {
   readStorage,
 } from "./kept-entries.ts";
 import { bringStoresBack, readReplacedStores, readStoredLists } from "./kept-stores.ts";
-import { countLost, hasAll, hasEntries, isEmpty, isGone } from "./stored-entries.ts";
+import { countLost, hasEntries, isEmpty, isGone } from "./stored-entries.ts";
 
 export interface Returned {
   /** What is to stand there under these names, or nothing. */
@@ -127,8 +127,8 @@ export async function followCode(
   const next = { ...present, ...changes } as Entries;
   for (const one of states) {
     const list = next[one.name];
-    if (isEmpty(list) || !hasAll(one.former, list)) kept.others.push(nameOf(one));
-    if (hasEntries(one.present) && !hasAll(one.present, list) && !isOfCode(one))
+    if (isEmpty(list) || hasEntries(one.former)) kept.others.push(nameOf(one));
+    if (hasEntries(one.present) && !isOfCode(one))
       kept.others.push({ copy: period.copies[0]!, name: one.name });
   }
   for (const one of stores)

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { countLost, describe, hasAll, isGone } from "./stored-entries.ts";
+import { countLost, describe, isGone, lacks } from "./stored-entries.ts";
 
 const anna = { id: 1, name: "Anna Berg", price: 10 };
 const ben = { id: 2, name: "Ben", price: 20 };
@@ -9,14 +9,13 @@ const inStore = (orders: unknown) =>
   JSON.stringify({ state: { orders, filter: "all" }, version: 0 });
 
 test.each([
-  ["further entries", [anna], [anna, ben], true],
-  ["a changed entry", [anna], [{ ...anna, isPaid: true }], false],
-  ["a further entry with other fields", [anna], [anna, { id: 2, person: "Ben", price: 20 }], false],
-  ["one entry less", [anna, ben], [ben], false],
-  ["its first entries", [], [anna], true],
-])("code goes on as before with %s, or not", (_, former, present, hasSame) => {
-  expect(hasAll(JSON.stringify(former), JSON.stringify(present))).toBe(hasSame);
-  expect(hasAll(inStore(former), inStore(present))).toBe(hasSame);
+  ["further entries, also with further fields", [anna], [anna, { ...ben, day: 1 }], false],
+  ["a ticked entry", [anna], [{ ...anna, isPaid: true }], false],
+  ["another price", [anna], [{ ...anna, price: 11 }], true],
+  ["one entry less", [anna, ben], [ben], true],
+])("the user may miss something or not, with %s", (_, former, present, isMissed) => {
+  expect(lacks(JSON.stringify(present), JSON.stringify(former))).toBe(isMissed);
+  expect(lacks(inStore(present), inStore(former))).toBe(isMissed);
 });
 
 test.each([

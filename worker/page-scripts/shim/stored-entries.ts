@@ -55,19 +55,10 @@ export function isGone(former: unknown, present: unknown): boolean {
   return all[0]!.some((field) => !known.has(field) && all.every((one) => one.includes(field)));
 }
 
-/**
- * Whether code that has left the one finds all of that in the other as it was, and beside it nothing but further entries with
- * the same fields.
- */
-export function hasAll(former: unknown, present: unknown): boolean {
-  const [olds, nows] = [wholeEntries(former), wholeEntries(present)];
-  const known = new Set(nows.map((one) => JSON.stringify(one)));
-  const formOf = (one: unknown) => fieldsOf(one).toSorted().join();
-  const forms = new Set(olds.map(formOf));
-  return (
-    olds.every((one) => known.has(JSON.stringify(one))) &&
-    (olds.length === 0 || nows.every((one) => forms.has(formOf(one))))
-  );
+/** Whether the present list lacks a text or number of the other one. */
+export function lacks(present: unknown, other: unknown): boolean {
+  const known = new Set(allTexts(present));
+  return allTexts(other).some((text) => !known.has(text));
 }
 
 /**

@@ -15,7 +15,7 @@ import {
 import { bringCopyOfStoreBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
-import { countLost, describe, hasEntries, isGone } from "./stored-entries.ts";
+import { countLost, describe, hasEntries, isGone, lacks } from "./stored-entries.ts";
 import {
   hasDraft,
   isEmptied,
@@ -221,7 +221,10 @@ export function keepStoredLists(): void {
     const wanted = [...kept.lost, ...kept.others];
     const all = wanted.map(({ copy }) => copy);
     const stores = all.some(isOfStores) ? await listKeptStores() : [];
-    const offers = await describeLists(copies, all, stores, isOneOf(wanted));
+    // A list that holds nothing more than the present one could only take something from the user.
+    const isOffered = (list: Former, isMissed = true) =>
+      isOneOf(isMissed ? wanted : kept.lost)(list);
+    const offers = await describeLists(copies, all, stores, isOffered);
     // Some may be there again.
     kept.lost = kept.lost.filter(isOneOf(offers));
     kept.others = kept.others.filter((one) => one.isHidden || isOneOf(offers)(one));
@@ -325,7 +328,7 @@ async function describeLists(
   copies: Copies,
   all: number[],
   stores: Description[],
-  isShown: (list: Former) => boolean = () => true,
+  isShown: (list: Former, isMissed?: boolean) => boolean = () => true,
 ): Promise<Description[]> {
   const present = readStorage();
   const lists = new Map<string, Description>();
@@ -333,10 +336,10 @@ async function describeLists(
     for (const [name, list] of Object.entries((await copies.read(copy)) ?? {})) {
       const example = list !== present[name] && describe(name, list, present[name]);
       // Of several that are the same, the last one.
-      if (example && isShown({ copy, name }))
+      if (example && isShown({ copy, name }, lacks(present[name], list)))
         lists.set(JSON.stringify([name, list]), { copy, name, example });
     }
-  return [...stores.filter(isShown), ...lists.values()].toSorted(
+  return [...stores.filter((one) => isShown(one)), ...lists.values()].toSorted(
     (one, other) => other.copy - one.copy,
   );
 }
