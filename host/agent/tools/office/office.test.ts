@@ -150,6 +150,11 @@ test.each([
   expect(result.includes("LaTeX as text")).toBe(isLatex);
 });
 
+test("a power in the formula of a sheet is no LaTeX", async () => {
+  const data = [[100, 0.05, "=$A$1*(1+$B$1)^(2*$C$1)", 3]];
+  expect(await open().call("create_spreadsheet", { filename: "a", data })).not.toContain("LaTeX");
+});
+
 test("the model hears which amounts stayed texts", async () => {
   const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });

@@ -81,8 +81,11 @@ const latex = /\\\\(?:[a-z]+\{|times\b|cdot\b)|\$(?:[^$\n]+\^|\\\\[a-z])[^$\n]+\
 
 /** For the model, whose texts are Markdown: what a file shows in another way than that means it. */
 function describeMarkup(input: object): string {
+  const isFormula = (value: unknown) => typeof value === "string" && value.startsWith("=");
   const texts = withoutSideNotes(
-    JSON.stringify(input, (key, value: unknown) => (key === "find" ? undefined : value)),
+    JSON.stringify(input, (key, value: unknown) =>
+      key === "find" || isFormula(value) ? undefined : value,
+    ),
   );
   const remarks = [
     picture.test(texts) &&
