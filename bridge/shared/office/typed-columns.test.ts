@@ -84,10 +84,19 @@ test.each([
   [["1,5 m deep", "34,7"], 34.902],
   [["01.02.2026", "12.02.2026"], 34_902],
   [["5,25", "7,5"], 34_902],
+  [["10.0.10.1", "10.0.10.2"], 34.902],
 ])("between semicolons, 34.902 beside %j is %d to a British user", (others, value) => {
   setUserCountry("en-GB");
-  const [column] = readTypedColumns([["34.902", "35.110"], others], formsOfCsv(";"));
-  expect(column?.[0]?.value).toBe(value);
+  const columns = [["34.902", "35.110"], ["1.450", "2.300"], ["12.500", "9.800"], others];
+  expect(readTypedColumns(columns, formsOfCsv(";"))[0]?.[0]?.value).toBe(value);
+});
+
+test("between semicolons, 1,250 is a thousand to a British user, unless others tell of decimals", () => {
+  setUserCountry("en-GB");
+  const readFirst = (columns: string[][]) =>
+    readTypedColumns(columns, formsOfCsv(";"))[0]?.map(({ value }) => value);
+  expect(readFirst([["1,250", "2,500"]])).toEqual([1250, 2500]);
+  expect(readFirst([["1,250", "2,500"], ["3,20"]])).toEqual([1.25, 2.5]);
 });
 
 test("amounts or pairs with a comma say nothing of the other columns", () => {
