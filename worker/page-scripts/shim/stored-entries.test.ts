@@ -48,9 +48,12 @@ test("what is lost may be nothing but numbers, or no list", () => {
   expect(countLost("light", "dark")).toBe(0);
 });
 
-test("a list is described by what the present one lacks", () => {
+test("a list is described by what is nowhere else, and then by what the present one lacks", () => {
   const texts = JSON.stringify([anna, { ...ben, photo: "data:image/png;base64,iVBO" }]);
   expect(describe("orders", texts, JSON.stringify([anna]))).toBe("Ben, 20, Anna Berg, 10");
+  // Newer code has put the names of all customers into another list.
+  const customers = JSON.stringify([{ name: "Anna Berg" }]);
+  expect(describe("orders", texts, "[]", { customers })).toBe("10, Ben, 20, Anna Berg");
   expect(describe("visits", "41")).toBe("visits: 41");
   expect(describe("orders", "[]")).toBe("");
 });

@@ -78,18 +78,17 @@ export function countLost(former: unknown, present: unknown, elsewhere?: unknown
 }
 
 /**
- * What the present list lacks comes first. Nobody can read a photo, or an id that code has made of the time. Empty where
- * nothing was entered.
+ * What none of the present ones has comes first, and last what all of them have. Nobody can read a photo, or an id that code
+ * has made of the time. Empty where nothing was entered.
  */
-export function describe(name: string, stored: unknown, present?: unknown): string {
+export function describe(name: string, stored: unknown, ...present: unknown[]): string {
   const entries = entriesOf(stored).flat();
   const texts = entries.length > 0 ? entries : textsOf(stored);
   if (texts.length === 0) return "";
-  const known = new Set(allTexts(present));
+  const known = present.map((one) => new Set(allTexts(one)));
+  const placesOf = (text: string) => known.filter((one) => one.has(text)).length;
   const readable = new Set(texts.filter((text) => !/^data:|^\d{13}$/.test(text)));
-  const { own = [], others = [] } = Object.groupBy(readable, (text) =>
-    known.has(text) ? "others" : "own",
-  );
-  const all = [...own, ...others].join(", ").slice(0, 150) || name;
+  const sorted = [...readable].toSorted((one, other) => placesOf(one) - placesOf(other));
+  const all = sorted.join(", ").slice(0, 150) || name;
   return entries.length > 0 ? all : `${name}: ${all}`;
 }

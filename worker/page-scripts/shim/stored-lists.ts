@@ -334,7 +334,7 @@ async function describeLists(
   const lists = new Map<string, Description>();
   for (const copy of new Set(all))
     for (const [name, list] of Object.entries((await copies.read(copy)) ?? {})) {
-      const example = list !== present[name] && describe(name, list, present[name]);
+      const example = list !== present[name] && describe(name, list, present[name], present);
       // Of several that are the same, the last one.
       if (example && isShown({ copy, name }, lacks(present[name], list)))
         lists.set(JSON.stringify([name, list]), { copy, name, example });
