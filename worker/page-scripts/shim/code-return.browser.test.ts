@@ -148,6 +148,27 @@ test("an undo offers what has come since newer code has moved a list to another 
   expect(await readOrders()).toBe(withEmil);
 });
 
+test("a redo leaves no entry twice where its code moves those again that the undo had brought back", async () => {
+  const since = Date.now();
+  const move = `{
+    const { all = "[]", orders = "[]" } = localStorage;
+    localStorage.setItem("all", JSON.stringify([...JSON.parse(all), ...JSON.parse(orders)]));
+    localStorage.removeItem("orders");
+  }`;
+  await enterAndChange(move);
+  const at = Date.now();
+  await returnCode({ since, at });
+  expect(await readOrders()).toBe(people);
+  // It begins before it is told.
+  await changeCode(at + 1);
+  await page.evaluate(move);
+  await returnCode({ since, isRedo: true, at: at + 1 });
+  expect(await page.evaluate("[localStorage.all, localStorage.orders]")).toEqual([
+    people,
+    undefined,
+  ]);
+});
+
 test("an undo offers what has come since newer code has moved a list into a database", async () => {
   const since = Date.now();
   const inDatabase = (change: string) => `new Promise((hasChanged) => {

@@ -13,8 +13,8 @@ import { bringStoresBack, readReplacedStores, readStoredLists } from "./kept-sto
 import { countLost, hasEntries, isEmpty, isGone } from "./stored-entries.ts";
 
 export interface Returned {
-  /** What is to stand there under these names, or nothing. */
-  changes?: Partial<Entries>;
+  /** All that is to stand there. Code that has begun with something else may have moved that from one list into another. */
+  entries?: Entries;
   /** Whether the page has to begin anew all the same. */
   isNew?: boolean;
 }
@@ -157,7 +157,7 @@ export async function followCode(
       kept.others.push({ copy: period.copies[0]!, name: one.name, isHidden: true });
   kept.unjudged = await copies.add(period, next);
   kept.returned = hasFailed ? undefined : codeReturn;
-  return { changes, isNew: storesLeft !== undefined };
+  return { entries: back.length > 0 ? next : undefined, isNew: storesLeft !== undefined };
 }
 
 /** Finds what changed code has taken away by itself as it began. */

@@ -243,14 +243,18 @@ export function keepStoredLists(): void {
   const giveBack = async (find: (kept: Kept, copies: Copies) => Promise<Returned>) => {
     let isReturned = false;
     await changeKept(async (kept, copies) => {
-      const { changes = {}, isNew = false } = await find(kept, copies);
-      const all = Object.entries(changes).filter(([key, value = null]) => value !== read(key));
-      if (all.length > 0) await copies.add(periodOf(kept, changedAt()));
-      isReturned = isNew || all.length > 0;
+      const { entries, isNew = false } = await find(kept, copies);
+      const present = readStorage();
+      const next = entries ?? present;
+      const changed = Object.keys({ ...present, ...next }).filter(
+        (key) => next[key] !== present[key],
+      );
+      if (changed.length > 0) await copies.add(periodOf(kept, changedAt()));
+      isReturned = isNew || changed.length > 0;
       isLeaving ||= isReturned;
-      for (const [key, value] of all)
-        if (value === undefined) removeItem.call(localStorage, key);
-        else setItem.call(localStorage, key, value);
+      for (const key of changed)
+        if (next[key] === undefined) removeItem.call(localStorage, key);
+        else setItem.call(localStorage, key, next[key]);
       if (!isLeaving) await tellOffers(kept, copies);
     });
     if (!isReturned) return;
@@ -271,8 +275,7 @@ export function keepStoredLists(): void {
         });
         beginLook(Object.fromEntries(lists), codeReturn.at);
         // His own entries stay as they are, whatever this code has done before.
-        const added = Object.keys(localStorage).map((name) => [name, undefined] as const);
-        return { changes: { ...Object.fromEntries(added), ...present }, isNew: true };
+        return { entries: present, isNew: true };
       }),
     "morvint-user-knows-losses": () =>
       void changeKept((kept, copies) => {
@@ -300,11 +303,11 @@ export function keepStoredLists(): void {
         kept.others.push({ copy: await copies.add(period, present), name });
         const former = await copies.read(copy);
         if (!former) return {};
-        const changes = { [name]: former[name]! };
+        const entries = { ...present, [name]: former[name]! };
         // If the code takes it away again, he is told why.
         kept.isWanted = true;
-        kept.unjudged = await copies.add(period, { ...present, ...changes });
-        return { changes };
+        kept.unjudged = await copies.add(period, entries);
+        return { entries };
       }),
   });
   begin(changedAt());
