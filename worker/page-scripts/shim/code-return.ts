@@ -10,7 +10,7 @@ import {
   readStorage,
 } from "./kept-entries.ts";
 import { bringStoresBack, readReplacedStores, readStoredLists } from "./kept-stores.ts";
-import { countLost, hasEntries, isEmpty, isGone } from "./stored-entries.ts";
+import { countLost, hasEntries, hasParts, isEmpty, isGone } from "./stored-entries.ts";
 
 export interface Returned {
   /** All that is to stand there. Code that has begun with something else may have moved that from one list into another. */
@@ -110,7 +110,7 @@ export async function followCode(
     left.back?.includes(one.name) ||
     (isGone(one.former, one.present) && (hasEntries(one.present) || isOfCode(one)));
   // A note that something was done once stays, and so does the number of a version.
-  const isBack = (one: State) => isOwn(one) || (hasEntries(one.former) && isOfCode(one));
+  const isBack = (one: State) => isOwn(one) || (hasParts(one.former) && isOfCode(one));
 
   const states = listStates(left.copies[0]!, former, present);
   const stores = await readReplacedStores(left === period ? since : left.at);
@@ -127,8 +127,8 @@ export async function followCode(
   const next = { ...present, ...changes } as Entries;
   for (const one of states) {
     const list = next[one.name];
-    if (isEmpty(list) || hasEntries(one.former)) kept.others.push(nameOf(one));
-    if (hasEntries(one.present) && !isOfCode(one))
+    if (isEmpty(list) || hasParts(one.former)) kept.others.push(nameOf(one));
+    if (hasParts(one.present) && !isOfCode(one))
       kept.others.push({ copy: period.copies[0]!, name: one.name });
   }
   for (const one of stores)
@@ -142,10 +142,10 @@ export async function followCode(
   if (back.length > 0 && !hasFailed) lists.push(...(await readStoredLists()));
   const offered = new Set<string>();
   for (const [name, list] of Object.entries(former)) {
-    if (next[name] !== list || !hasEntries(list)) continue;
+    if (next[name] !== list || !hasParts(list)) continue;
     // The user may have deleted some of them there.
     const enough = countLost(list, "") / (name in changes ? 1 : 2);
-    for (const moved of lists)
+    for (const moved of lists.filter((one) => hasEntries(one) === hasEntries(list)))
       if (countLost(list, moved) < enough && countLost(moved, list) > 0) {
         kept.others.push({ copy: await copies.add(period, { ...next, [name]: moved }), name });
         period.back.push(name);

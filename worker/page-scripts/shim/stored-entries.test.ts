@@ -13,6 +13,9 @@ test.each([
   ["a ticked entry", [anna], [{ ...anna, isPaid: true }], false],
   ["another price", [anna], [{ ...anna, price: 11 }], true],
   ["one entry less", [anna, ben], [ben], true],
+  ["a further day", { mon: "Anna" }, { mon: "Anna", tue: "Ben" }, false],
+  ["a day less", { mon: "Anna", tue: "Ben" }, { tue: "Ben" }, true],
+  ["days in another form", { mon: "Anna" }, { mon: { text: "Anna" } }, true],
 ])("the user may miss something or not, with %s", (_, former, present, isMissed) => {
   expect(lacks(JSON.stringify(present), JSON.stringify(former))).toBe(isMissed);
   expect(lacks(inStore(present), inStore(former))).toBe(isMissed);
@@ -27,6 +30,11 @@ test.each([
   const former = [anna, { ...ben, note: "Call her" }];
   expect(isGone(JSON.stringify(former), JSON.stringify(present))).toBe(isLeft);
   expect(isGone(inStore(former), inStore(present))).toBe(isLeft);
+});
+
+test("the days of a diary are gone for their code where they have another form", () => {
+  expect(isGone('{"mon":"Anna"}', '{"mon":"Anna and Ida","tue":"Ben"}')).toBe(false);
+  expect(isGone('{"mon":"Anna"}', '{"mon":{"text":"Anna"}}')).toBe(true);
 });
 
 test.each([
@@ -46,6 +54,10 @@ test("what is lost may be nothing but numbers, or no list", () => {
   expect(countLost("Call Anna", "")).toBe(1);
   expect(countLost('{"a7":{"title":"Call Anna"}}', "{}")).toBe(1);
   expect(countLost("light", "dark")).toBe(0);
+  expect(countLost('{"mon":"Anna","tue":"Ben"}', '{"wed":"Example"}')).toBe(1);
+  expect(countLost('[{"name":"Run","done":["mon"]}]', '[{"name":"Run","done":{"mon":true}}]')).toBe(
+    0,
+  );
 });
 
 test("a list is described by what is nowhere else, and then by what the present one lacks", () => {

@@ -31,10 +31,31 @@ function entriesOf(stored: unknown): string[][] {
   return [...value.map(textsOf).filter((texts) => texts.length > 0), ...within];
 }
 
+/** Code may have made names of the days on which something was done. */
+function namesOf(stored: unknown): string[] {
+  const value = open(stored);
+  if (!isRecord(value)) return [];
+  const within = Object.values(value).flatMap(namesOf);
+  return Array.isArray(value) ? within : [...Object.keys(value), ...within];
+}
+
 const allTexts = (stored: unknown) => [...textsOf(stored), ...entriesOf(stored).flat()];
 
 export const isEmpty = (stored: unknown): boolean => allTexts(stored).length === 0;
 export const hasEntries = (stored: unknown): boolean => entriesOf(stored).length > 0;
+/** A diary may have its days as names, and no list. */
+export const hasParts = (stored: unknown): boolean => isRecord(open(stored)) && !isEmpty(stored);
+
+/** What stood beside lists under names that are gone, or that stand for something else by now. */
+function missingTexts(former: unknown, present: unknown): string[] {
+  const [old, now] = [open(former), open(present)];
+  if (Array.isArray(old)) return [];
+  if (!isRecord(old)) return now === undefined || isRecord(now) ? textsOf(old) : [];
+  const parts = isRecord(now) ? now : {};
+  return Object.entries(old).flatMap(([name, part]) =>
+    name === "id" ? [] : missingTexts(part, parts[name]),
+  );
+}
 
 /** The entries of all lists, but not those within an entry. */
 function wholeEntries(stored: unknown): unknown[] {
@@ -48,17 +69,20 @@ const fieldsOf = (entry: unknown) => (isRecord(entry) ? Object.keys(entry) : [ty
 /** Whether code that has left the one finds none of its entries in the other, or not with a field that all of them had. */
 export function isGone(former: unknown, present: unknown): boolean {
   const [olds, nows] = [wholeEntries(former), wholeEntries(present)];
-  if (!hasEntries(former)) return !isEmpty(former) && isEmpty(present);
+  if (!hasEntries(former))
+    return !isEmpty(former) && (isEmpty(present) || missingTexts(former, present).length > 0);
   if (nows.length === 0) return true;
   const known = new Set(nows.flatMap(fieldsOf));
   const all = olds.map(fieldsOf);
   return all[0]!.some((field) => !known.has(field) && all.every((one) => one.includes(field)));
 }
 
-/** Whether the present list lacks a text or number of the other one. */
+/** Whether the present list lacks a text or number of the other one, or has it in another place. */
 export function lacks(present: unknown, other: unknown): boolean {
-  const known = new Set(allTexts(present));
-  return allTexts(other).some((text) => !known.has(text));
+  const known = new Set([...allTexts(present), ...namesOf(present)]);
+  return (
+    missingTexts(other, present).length > 0 || allTexts(other).some((text) => !known.has(text))
+  );
 }
 
 /**
@@ -68,10 +92,12 @@ export function lacks(present: unknown, other: unknown): boolean {
 export function countLost(former: unknown, present: unknown, elsewhere?: unknown): number {
   // Code may have parted a name.
   const wordsOf = (texts: string[]) => texts.flatMap((text) => text.split(/\s+/));
-  const known = new Set(wordsOf([...allTexts(present), ...allTexts(elsewhere)]));
+  const known = new Set(
+    wordsOf([present, elsewhere].flatMap((one) => [...allTexts(one), ...namesOf(one)])),
+  );
   // Other texts, such as a theme, may just have changed.
-  const others = hasEntries(former) || !isEmpty(present) ? [] : [allTexts(former)];
-  return [...entriesOf(former), ...others].filter((texts) => {
+  const others = isEmpty(present) ? textsOf(former) : missingTexts(former, present);
+  return [...entriesOf(former), others].filter((texts) => {
     const readable = texts.filter((text) => Number.isNaN(Number(text)));
     return wordsOf(readable.length > 0 ? readable : texts).some((word) => !known.has(word));
   }).length;
