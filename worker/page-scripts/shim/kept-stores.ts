@@ -325,7 +325,10 @@ export async function readStoredLists(): Promise<string[]> {
     await withDatabase(name!, async (found) => {
       for (const store of found.objectStoreNames) {
         const { values } = await readStore(found, store);
-        lists.push(...[values, ...values.filter(Array.isArray)].map(toText));
+        const { whole = [], entries = [] } = Object.groupBy(values, (one) =>
+          Array.isArray(one) ? "whole" : "entries",
+        );
+        lists.push(...[entries, ...whole].map(toText));
       }
     });
   // What the browser's other storage takes.
