@@ -63,6 +63,14 @@ async function followFile(folder: string, name: string): Promise<string | undefi
   return followPath(isAbsolute(path) ? path : `${folder}/${path}`);
 }
 
+/** A rebase that has begun goes on by its list, which may name programs to run between the commits. */
+export async function assertRebasesCommitsOnly(project: string): Promise<void> {
+  const repository = (await findRepository(project).catch(() => null))?.repository;
+  const list = repository && (await readProjectText(repository, "rebase-merge/git-rebase-todo"));
+  if (list && /^\s*(x|exec)\s/m.test(list))
+    throw preconditionError(`The rebase that has begun in ${project} would run programs.`);
+}
+
 async function followPath(path: string): Promise<string> {
   await assertSameForGit(path);
   return realpath(path);

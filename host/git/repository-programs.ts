@@ -41,6 +41,8 @@ const neutralValues: [key: RegExp, value: string, otherKey?: string][] = [
   // Of these git takes the first value, the repository's. They run here where the remote is a folder.
   [/^remote\..*\.(receivepack|uploadpack)$/, "never", "protocol.file.allow"],
   [/^submodule\..*\.update$/, "checkout"],
+  // Git reads the list of a rebase line by line, and a format may add one that runs a program.
+  [/^rebase\.instructionformat$/, "%s"],
   [/^trailer\..*\.(cmd|command)$/, ""],
   [/^tar\.(tar\.gz|tgz)\.command$/, "gzip -cn"],
   [/^tar\..*\.command$/, "false"],

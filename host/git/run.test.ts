@@ -349,6 +349,20 @@ test.each<[key: string, ...args: string[]]>([
   expect(existsSync(join(app.home, "ran"))).toBe(false);
 });
 
+test("a rebase takes no program from a folder of documents", async () => {
+  app.git("branch", "other");
+  app.commit({ "a.txt": "a" });
+  app.git("checkout", "--quiet", "other");
+  app.commit({ "b.txt": "b" });
+  app.git("config", "rebase.instructionFormat", "%s%nexec touch ran");
+  await runGitChecked(["rebase", "main"], app.path);
+  expect(existsSync(join(app.path, "ran"))).toBe(false);
+
+  expect(await withSafeGit(app.path, {})).not.toHaveProperty("GIT_DIR");
+  app.write({ ".git/rebase-merge/git-rebase-todo": "pick a A\n exec touch ran\n" });
+  expect(await withSafeGit(app.path, {})).toEqual({ GIT_DIR: devNull });
+});
+
 test("hooks that settings name run only for what the user does himself", async () => {
   app.git("config", "hook.Check all.command", "touch ran");
   app.git("config", "--global", "hook.own.command", "touch ran");
