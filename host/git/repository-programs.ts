@@ -20,6 +20,8 @@ const neutralValues: [key: RegExp, value: string, otherKey?: string][] = [
   [/^diff\..*\.textconv$/, "cat"],
   [/^diff\.(.*\.command|external)$/, "true"],
   [/^merge\..*\.driver$/, "git merge-file --marker-size=%L %A %O %B"],
+  // As a path, the name of a tool leads to any file, and git runs that.
+  [/^(diff|merge)\.(gui)?tool$/, ""],
   [
     /^(alias\..*|(browser|difftool|guitool|mergetool)\..*\.(cmd|path)|interactive\.difffilter)$/,
     "",

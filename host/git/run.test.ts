@@ -349,7 +349,10 @@ test.each<[key: string, ...args: string[]]>([
   expect(existsSync(join(app.home, "ran"))).toBe(false);
 });
 
-test("a rebase takes no program from a folder of documents", async () => {
+test("no rebase, and no tool for differences, takes a program from a folder of documents", async () => {
+  app.git("config", "diff.tool", "../../../home/ada/Downloads/letters/program");
+  expect((await runGit(["--no-pager", "config", "diff.tool"], app.path)).stdout).toBe("\n");
+
   app.git("branch", "other");
   app.commit({ "a.txt": "a" });
   app.git("checkout", "--quiet", "other");
