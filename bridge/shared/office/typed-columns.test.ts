@@ -81,7 +81,8 @@ test.each([
 });
 
 test.each([
-  [["1,5 m deep", "34,7"], 34.902],
+  [["1,5 m deep"], 34.902],
+  [["34.800", "34.900", "34,7"], 34.902],
   [["01.02.2026", "12.02.2026"], 34_902],
   [["5,25", "7,5"], 34_902],
   [["10.0.10.1", "10.0.10.2"], 34.902],
@@ -96,7 +97,7 @@ test("between semicolons, 1,250 is a thousand to a British user, unless others t
   const readFirst = (columns: string[][]) =>
     readTypedColumns(columns, formsOfCsv(";"))[0]?.map(({ value }) => value);
   expect(readFirst([["1,250", "2,500"]])).toEqual([1250, 2500]);
-  expect(readFirst([["1,250", "2,500"], ["3,20"]])).toEqual([1.25, 2.5]);
+  expect(readFirst([["1,250", "2,500"], ["0,125"]])).toEqual([1.25, 2.5]);
 });
 
 test("amounts or pairs with a comma say nothing of the other columns", () => {

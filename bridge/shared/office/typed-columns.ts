@@ -91,23 +91,23 @@ export function formsOfCsv(delimiter: string | undefined): CountryForms {
   return delimiter === ";" && userForms.fieldSign === "," ? formsWith(",") : userForms;
 }
 
+const withPoint = /^[-+]?\d+\.\d+$/;
 /** As in 34,90, and where people write so, 31.12.2026 and 1.250.000. Not 1,250, and no IP address. */
-const withComma = /^[-+]?\d[\d.]*,(?!\d{3}$)\d+$|^\d+\.\d+\.\d\d+(?![\d.])/;
+const withComma = /^[-+]?(?![1-9]\d{0,2},\d{3}$)\d[\d.]*,\d+$|^\d+\.\d+\.\d\d+(?![\d.])/;
 
-/** Whole numbers tell nothing of it, and a single typing error nothing of the others. */
-function tellsOfComma(texts: string[]): boolean {
-  const telling = texts.filter((text) => hasDigit(text) && !/^[-+]?\d+$/.test(text));
-  return telling.filter((text) => withComma.test(text)).length > telling.length / 2;
+function hasMoreCommas(texts: string[]): boolean {
+  const count = (form: RegExp) => texts.filter((text) => form.test(text)).length;
+  return count(withComma) > count(withPoint);
 }
 
 /**
  * With a point before decimals where a column tells so, and none has a comma there. Those who write points themselves
- * mean one by 34.902, also between semicolons, unless another column tells of commas.
+ * mean one by 34.902, also between semicolons, unless a column has more commas.
  */
 export function formsOfTable(columns: string[][], expected: CountryForms): CountryForms {
   const hasPoints =
     userForms.decimalSign === "."
-      ? !columns.some(tellsOfComma)
+      ? !columns.some(hasMoreCommas)
       : columns.some(areAmountsWithPoint) && !columns.some(areAmountsWithComma);
   return hasPoints ? formsWith(".") : expected;
 }

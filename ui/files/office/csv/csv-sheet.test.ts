@@ -92,6 +92,16 @@ test.each([
   expect(write().split("\n")[2]).toBe(written);
 });
 
+test("a date that an American types into a German file without any is the same day when it is read again", () => {
+  const { locale } = userForms;
+  setUserCountry("en-US");
+  onTestFinished(() => setUserCountry(locale));
+  const { session, write } = openCsv("A;12,5\nB;7,5\n");
+  session.setText({ row: 0, col: 2 }, "2/1/2027");
+  expect(write()).toBe("A;12,5;2027-02-01\nB;7,5;\n");
+  expect(openCsv(write()).session.values[0]?.[2]).toBe(session.values[0]?.[2]);
+});
+
 test("a date that is typed with its time keeps that among others", () => {
   const { locale } = userForms;
   setUserCountry("en-GB");

@@ -223,7 +223,9 @@ function writeConstant(
   const text = cell.text.replaceAll(/[^￥￦]+/g, (part) => withPlainSigns(part, userForms));
   const { format = "" } = readTypedCell(text);
   if (format.includes("y")) {
-    const dateFormat = findColumnFormat();
+    // By 2/1/2027, an American in a German file without dates means no day in January.
+    const isClear = readTypedText(text, forms).value === value;
+    const dateFormat = findColumnFormat() ?? (isClear ? undefined : "yyyy-mm-dd");
     const time = /:\d\d:/.test(text) ? " hh:mm:ss" : text.includes(":") ? " hh:mm" : "";
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
       ? text
