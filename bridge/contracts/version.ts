@@ -144,7 +144,7 @@ export const versionContracts = {
       .object({
         /** With later changes in the same places. */
         files: z.array(z.string()),
-        /** What somebody else may have saved while a command of the answer ran, or the app's server since then. */
+        /** What somebody else may have saved while a command of the answer ran, or where entries of the app are missing. */
         doubtful: z.array(z.string()),
         data: dataReturnSchema,
       })

@@ -82,6 +82,13 @@ export async function gitListFormerContents({
   return new Set(Array.from(listed.matchAll(/^(\w+) ./gm), ([, name]) => name!));
 }
 
+/** The ignored files and folders of a project. One that is ignored as a whole ends with a slash. */
+export async function gitListIgnored({ path }: { path: string }): Promise<string[]> {
+  const options = ["-z", "--others", "--ignored", "--exclude-standard", "--directory"];
+  const listed = await readGit(["ls-files", ...options], path, "Failed to list ignored files");
+  return listed.split("\0").filter(Boolean);
+}
+
 /** The ignored files among these files and folders, without installed packages. */
 export async function gitListIgnoredFiles({
   path,

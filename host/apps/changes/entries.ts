@@ -76,12 +76,17 @@ const unkept = ({ ino, size, mtimeMs, ctimeMs }: Stats) =>
 
 /**
  * Keeps what is at these places of a project and below them; "" stands for all of it. With
- * `mustKeepAll` it throws for what can't be read or is too large; `withCaches` leaves nothing out.
+ * `mustKeepAll` it throws for what can't be read or is too large; `withCaches` leaves nothing out. The content of a file
+ * beyond `maxFileBytes` is not kept.
  */
 export async function keepEntries(
   folder: string,
   places: readonly string[],
-  { mustKeepAll, withCaches = false }: { mustKeepAll: boolean; withCaches?: boolean | undefined },
+  {
+    mustKeepAll,
+    withCaches = false,
+    maxFileBytes = Infinity,
+  }: { mustKeepAll: boolean; withCaches?: boolean | undefined; maxFileBytes?: number },
 ): Promise<EntryStates> {
   await writeLogs(folder, places);
   // Those that are named were mostly written a moment ago, and git does not know them.
@@ -104,7 +109,7 @@ export async function keepEntries(
     const { mode } = status;
     const savedAt = savedAtOf(status);
     try {
-      if (room < 0) throw new Error(`${path} is too large.`);
+      if (room < 0 || status.size > maxFileBytes) throw new Error(`${path} is too large.`);
       // Packages are many, and can be had again after a power cut.
       const flush = mustKeepAll && !path.split("/").some((name) => packagesAndCaches.has(name));
       const state = { mode, id: await keepContent(place, status, { flush }), savedAt };

@@ -1,7 +1,7 @@
 // What a turn has changed in the files of its project, noted where it changes them. Each step of a
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
-import { existsSync, type Stats } from "node:fs";
+import type { Stats } from "node:fs";
 import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
@@ -16,6 +16,7 @@ import { isStoredByServer } from "../files/server-store.ts";
 import {
   gitListCommitted,
   gitListFormerContents,
+  gitListIgnored,
   gitListIgnoredFiles,
 } from "#host/git/contents.ts";
 import { selectIgnored } from "#host/git/keep-ignored.ts";
@@ -117,6 +118,9 @@ const folderOf = (record: string) => join(changesFolder("records"), record);
 /** From now on it is known what a turn has changed: nothing, as long as no step follows. */
 export const beginRecord = (record: string) => mkdir(folderOf(record), { recursive: true });
 
+/** A larger database, of which each turn would keep another copy, soon fills the disk. */
+const maxStoreBytes = 100 * 1024 ** 2;
+
 const foundFiles = (record: string) => `${folderOf(record)}.found`;
 
 /**
@@ -124,10 +128,15 @@ const foundFiles = (record: string) => `${folderOf(record)}.found`;
  * one that is gone.
  */
 export async function noteFoundFiles(record: string, folder: string): Promise<void> {
-  const paths = await listUncommittedPaths({ path: folder });
-  if (existsSync(join(folder, ".data"))) paths.push(".data");
-  const places = paths.map((path) => path.replace(/\/$/, ""));
-  const states = await keepEntries(folder, places, { mustKeepAll: false });
+  const withoutSlash = (path: string) => path.replace(/\/$/, "");
+  const places = (await listUncommittedPaths({ path: folder })).map(withoutSlash);
+  // SQLite's logs are written into the databases first.
+  const isStore = (path: string) => isStoredByServer(path) && !/-(?:wal|shm)$/.test(path);
+  const stores = (await gitListIgnored({ path: folder })).filter(isStore).map(withoutSlash);
+  const states = new Map([
+    ...(await keepEntries(folder, places, { mustKeepAll: false })),
+    ...(await keepEntries(folder, stores, { mustKeepAll: false, maxFileBytes: maxStoreBytes })),
+  ]);
   const found = [...new Set([...places, ...states.keys()])].map((path) => [
     path,
     states.get(path) ?? null,

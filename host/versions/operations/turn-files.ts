@@ -4,11 +4,12 @@ import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
-import { keepFromRepository, listMissing } from "#host/apps/changes/contents.ts";
+import { keepFromRepository, listMissing, locateContent } from "#host/apps/changes/contents.ts";
 import { type EntryChange, isFile, isSameEntry, keepEntries } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readFoundFiles, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal, type Reversal } from "#host/apps/changes/reversal.ts";
+import { missesEntries } from "#host/apps/changes/missing-entries.ts";
 import { isStoredByServer, keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
@@ -69,8 +70,8 @@ export async function findChangesOfAnswer(
 }
 
 /**
- * What the app's server has stored otherwise since the answer came. Its code may have done that, as by a new table in
- * the place of a full one, or whoever uses the app: nobody knows, so an undo asks.
+ * What the app's server had stored, where entries of that are missing now. The answer's code may have done that, as by a
+ * new table in the place of a full one, or whoever uses the app: nobody knows, so an undo asks.
  */
 async function findStored(
   path: string,
@@ -85,19 +86,25 @@ async function findStored(
     ...found.map(([file, state]) => [file, state?.id ?? ""] as const),
   ]);
   for (const { path: file } of known) before.delete(file);
-  const files = [...before.keys()].filter(isStoredByServer);
+  // What was too large to be kept can't come back.
+  const isKept = (id: string) => /^\w+$/.test(id);
+  const files = [...before].flatMap(([file, id]) =>
+    isStoredByServer(file) && isKept(id) ? file : [],
+  );
   const present = await keepEntries(path, files, { mustKeepAll: false });
   const changes = files.flatMap((file): EntryChange | [] => {
     const after = present.get(file) ?? null;
-    const id = before.get(file);
-    if (!id || !isFile(after) || after!.id === id) return [];
-    return { path: file, before: { ...after!, id }, after, isDoubtful: true };
+    const id = before.get(file)!;
+    if (after?.id === id || (after && !isFile(after))) return [];
+    return { path: file, before: { mode: 0o100644, ...after, id }, after, isDoubtful: true };
   });
-  const ids = changes.map((change) => change.before!.id);
+  const ids = changes.flatMap(({ before: former, after }) => [former!.id, after?.id ?? []].flat());
   await keepFromRepository(path, ids);
-  // What was too large to be kept can't come back.
-  const missing = await listMissing(ids);
-  return changes.filter((change) => !missing.has(change.before!.id));
+  const unkept = await listMissing(ids);
+  return changes.filter(({ path: file, before: former, after }) => {
+    if (unkept.has(former!.id) || (after && unkept.has(after.id))) return false;
+    return !after || missesEntries(file, locateContent(former!.id), locateContent(after.id));
+  });
 }
 
 /** Without what came with commits of others, and without what was done to their conflicts. */
@@ -170,8 +177,9 @@ export async function findReplacedFiles(path: string, undoable: Undoable) {
 
 /** Files that may hold the user's work. */
 function listDoubtful(path: string, changes: EntryChange[]): string[] {
-  const doubtful = new Set(changes.flatMap((change) => (change.isDoubtful ? change.path : [])));
-  return [...doubtful].filter((file) => existsSync(join(path, file))).toSorted();
+  const mayBeOfUser = ({ path: file, after, isDoubtful }: EntryChange) =>
+    isDoubtful && (!after || existsSync(join(path, file)));
+  return [...new Set(changes.filter(mayBeOfUser).map((change) => change.path))].toSorted();
 }
 
 /** What the answer has changed in other lines of these files is taken back. Where both touch, the file stays. */

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import Sqlite from "better-sqlite3";
 import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
@@ -1027,24 +1028,32 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
   ]);
 });
 
-test("an undo asks whether the entries that the answer's server has replaced come back", async () => {
+test("an undo asks about entries only where some are missing since the answer", async () => {
   const { app, chat, preview, read, undo, agentWrites } = await setUp({
-    ".gitignore": ".data/\n",
+    ".gitignore": ".data/\n*.sqlite\n",
     "committed.db": "1 member",
   });
+  // Its rows are still in the log beside it.
+  const database = new Sqlite(join(app.folder, "ignored.sqlite"));
+  onTestFinished(() => void database.close());
+  database.exec("PRAGMA journal_mode = WAL; CREATE TABLE sales (id); INSERT INTO sales VALUES (1)");
   app.write({ ".data/members.json": "[1]", ".data/film.mp4": "long" });
   await agentWrites("server.ts", "DROP TABLE members");
   const messageId = (await chat.load()).messages.at(-1)!.id;
   const answer = { chatId: chat.id, messageId };
   const ask = () =>
     host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...answer });
+  // He goes on with the app.
+  app.write({ ".data/members.json": "[1, 2]", "committed.db": "1 member, 2 members" });
   expect(await ask()).toMatchObject({ doubtful: [] });
 
   app.write({ ".data/members.json": "[]", ".data/new.json": "[]", "committed.db": "" });
+  database.exec("DELETE FROM sales");
   app.write({ ".data/film.mp4": "too large to be kept" });
   rmSync(locateContent(nameOf(Buffer.from("long"))));
   const doubtful = [".data/members.json", "committed.db"];
-  expect(await ask()).toMatchObject({ files: [], doubtful });
+  expect(await ask()).toMatchObject({ files: [], doubtful: [...doubtful, "ignored.sqlite"] });
+  database.exec("INSERT INTO sales VALUES (2)");
   expect((await undo()).message).toContain("were changed a moment ago");
   const stored = () => [...doubtful, ".data/new.json"].map(read);
   await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
