@@ -68,25 +68,33 @@ test("an undo leaves a list empty that the user has emptied himself, and offers 
   await waitForOffer("Anna");
 });
 
-test("an undo offers the entries as its code had left them, and from then on each code has its own", async () => {
-  const since = Date.now();
-  await enterAndChange(withDays);
-  await save(["Anna", "Eva"], { day: 1 });
-  const at = Date.now();
-  await returnCodeOnly({ since, at });
-  expect(await readNames()).toBe("Anna,Eva");
-  await waitForOffer("Ben, Anna");
-  await bringBack("Ben, Anna");
-  expect(await readOrders()).toBe(people);
-  await waitForOffer("Eva");
-  await save(["Anna", "Ben", "Emil"]);
-  for (const [step, names] of ["Anna,Eva", "Anna,Ben,Emil"].entries()) {
-    await panel.evaluate("received.splice(0)");
-    await returnCode({ since, isRedo: step === 0, at: at + 1 + step });
-    expect(await readNames()).toBe(names);
-    await waitForOffer(step === 0 ? "Emil" : "Eva");
-  }
-});
+test.each([
+  ["", {}, "read()"],
+  [" with other fields", { day: 1 }, withDays],
+])(
+  "once the user has brought entries back after an undo, each code has its own%s",
+  async (_, more, script) => {
+    const since = Date.now();
+    await enterAndChange(script);
+    await save(["Anna", "Eva"], more);
+    const at = Date.now();
+    await returnCodeOnly({ since, at });
+    // The files come a moment after the undo has begun.
+    await changeCode(at + 20);
+    expect(await readNames()).toBe("Anna,Eva");
+    await waitForOffer("Ben, Anna");
+    await bringBack("Ben, Anna");
+    expect(await readOrders()).toBe(people);
+    await waitForOffer("Eva");
+    await save(["Anna", "Ben", "Emil"]);
+    for (const [step, names] of ["Anna,Eva", "Anna,Ben,Emil"].entries()) {
+      await panel.evaluate("received.splice(0)");
+      await returnCode({ since, isRedo: step === 0, at: at + 21 + step });
+      expect(await readNames()).toBe(names);
+      await waitForOffer(step === 0 ? "Emil" : "Eva");
+    }
+  },
+);
 
 test.each([
   ["deleted", "localStorage.removeItem('orders')"],

@@ -9,6 +9,7 @@ import {
   type Kept,
   note,
   noteChange,
+  type Period,
   periodOf,
   readStorage,
 } from "./kept-entries.ts";
@@ -298,7 +299,9 @@ export function keepStoredLists(): void {
           return { isNew: left !== undefined };
         }
         const period = periodOf(kept, changedAt());
-        period.back?.push(name);
+        // The files of an undo come a moment after it has begun.
+        const isOfReturn = ({ back, at }: Period) => back && period.at - at < beginMs;
+        kept.periods.findLast(isOfReturn)?.back?.push(name);
         const present = readStorage();
         kept.others.push({ copy: await copies.add(period, present), name });
         const former = await copies.read(copy);
