@@ -127,7 +127,9 @@ export async function followCode(
   const next = { ...present, ...changes } as Entries;
   for (const one of states) {
     const list = next[one.name];
-    if (isEmpty(list) || hasParts(one.former)) kept.others.push(nameOf(one));
+    // The user himself may have changed a setting.
+    const isMissed = hasEntries(one.former) || made.some(([name]) => name === one.name);
+    if (isEmpty(list) || (hasParts(one.former) && isMissed)) kept.others.push(nameOf(one));
     if (hasParts(one.present) && !isOfCode(one))
       kept.others.push({ copy: period.copies[0]!, name: one.name });
   }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { countLost, describe, isGone, lacks } from "./stored-entries.ts";
+import { countLost, describe, isGone, isKnown, lacks } from "./stored-entries.ts";
 
 const anna = { id: 1, name: "Anna Berg", price: 10 };
 const ben = { id: 2, name: "Ben", price: 20 };
@@ -32,9 +32,13 @@ test.each([
   expect(isGone(inStore(former), inStore(present))).toBe(isLeft);
 });
 
-test("the days of a diary are gone for their code where they have another form", () => {
-  expect(isGone('{"mon":"Anna"}', '{"mon":"Anna and Ida","tue":"Ben"}')).toBe(false);
-  expect(isGone('{"mon":"Anna"}', '{"mon":{"text":"Anna"}}')).toBe(true);
+test.each([
+  ["a further day", { mon: "Anna" }, { mon: "Anna and Ida", tue: "Ben" }, true],
+  ["days in another form", { mon: "Anna" }, { mon: { text: "Anna" } }, false],
+  ["a list under another name", { todo: ["a"], done: [] }, { open: ["a"], done: [] }, false],
+  ["the list within something else", ["a"], { todo: ["a"] }, false],
+])("former code may know what stands there or not, with %s", (_, former, present, isShown) => {
+  expect(isKnown(JSON.stringify(former), JSON.stringify(present))).toBe(isShown);
 });
 
 test.each([

@@ -46,10 +46,10 @@ export const hasEntries = (stored: unknown): boolean => entriesOf(stored).length
 /** A diary may have its days as names, and no list. */
 export const hasParts = (stored: unknown): boolean => isRecord(open(stored)) && !isEmpty(stored);
 
-/** What stood beside lists under names that are gone, or that stand for something else by now. */
+/** What stood under names that are gone, or that stand for something else by now. */
 function missingTexts(former: unknown, present: unknown): string[] {
   const [old, now] = [open(former), open(present)];
-  if (Array.isArray(old)) return [];
+  if (Array.isArray(old)) return Array.isArray(now) ? [] : allTexts(old);
   if (!isRecord(old)) return now === undefined || isRecord(now) ? textsOf(old) : [];
   const parts = isRecord(now) ? now : {};
   return Object.entries(old).flatMap(([name, part]) =>
@@ -69,20 +69,23 @@ const fieldsOf = (entry: unknown) => (isRecord(entry) ? Object.keys(entry) : [ty
 /** Whether code that has left the one finds none of its entries in the other, or not with a field that all of them had. */
 export function isGone(former: unknown, present: unknown): boolean {
   const [olds, nows] = [wholeEntries(former), wholeEntries(present)];
-  if (!hasEntries(former))
-    return !isEmpty(former) && (isEmpty(present) || missingTexts(former, present).length > 0);
+  if (!hasEntries(former)) return !isEmpty(former) && isEmpty(present);
   if (nows.length === 0) return true;
   const known = new Set(nows.flatMap(fieldsOf));
   const all = olds.map(fieldsOf);
   return all[0]!.some((field) => !known.has(field) && all.every((one) => one.includes(field)));
 }
 
+/** Whether code that has left the one may know the other. */
+export const isKnown = (former: unknown, present: unknown): boolean =>
+  !isGone(former, present) && missingTexts(former, present).length === 0;
+
 /** Whether the present list lacks a text or number of the other one, or has it in another place. */
 export function lacks(present: unknown, other: unknown): boolean {
   const known = new Set([...allTexts(present), ...namesOf(present)]);
-  return (
-    missingTexts(other, present).length > 0 || allTexts(other).some((text) => !known.has(text))
-  );
+  // Beside a list, the number of its next entry may stand.
+  const texts = hasEntries(other) ? entriesOf(other).flat() : textsOf(other);
+  return missingTexts(other, present).length > 0 || texts.some((text) => !known.has(text));
 }
 
 /**
@@ -96,8 +99,9 @@ export function countLost(former: unknown, present: unknown, elsewhere?: unknown
     wordsOf([present, elsewhere].flatMap((one) => [...allTexts(one), ...namesOf(one)])),
   );
   // Other texts, such as a theme, may just have changed.
-  const others = isEmpty(present) ? textsOf(former) : missingTexts(former, present);
-  return [...entriesOf(former), others].filter((texts) => {
+  const others = isEmpty(present) ? allTexts(former) : missingTexts(former, present);
+  const entries = hasEntries(former) ? entriesOf(former) : [others];
+  return entries.filter((texts) => {
     const readable = texts.filter((text) => Number.isNaN(Number(text)));
     return wordsOf(readable.length > 0 ? readable : texts).some((word) => !known.has(word));
   }).length;
@@ -108,13 +112,14 @@ export function countLost(former: unknown, present: unknown, elsewhere?: unknown
  * has made of the time. Empty where nothing was entered.
  */
 export function describe(name: string, stored: unknown, ...present: unknown[]): string {
-  const entries = entriesOf(stored).flat();
-  const texts = entries.length > 0 ? entries : textsOf(stored);
-  if (texts.length === 0) return "";
+  if (isEmpty(stored)) return "";
+  const isReadable = (text: string) => !/^data:|^\d{13}$|^[\da-f]{8}(-[\da-f]{4}){3}-/.test(text);
+  const entries = entriesOf(stored).flat().filter(isReadable);
+  const texts = entries.length > 0 ? entries : textsOf(stored).filter(isReadable);
   const known = present.map((one) => new Set(allTexts(one)));
   const placesOf = (text: string) => known.filter((one) => one.has(text)).length;
-  const readable = new Set(texts.filter((text) => !/^data:|^\d{13}$/.test(text)));
-  const sorted = [...readable].toSorted((one, other) => placesOf(one) - placesOf(other));
-  const all = sorted.join(", ").slice(0, 150) || name;
-  return entries.length > 0 ? all : `${name}: ${all}`;
+  const sorted = [...new Set(texts)].toSorted((one, other) => placesOf(one) - placesOf(other));
+  const all = sorted.join(", ").slice(0, 150);
+  if (all) return entries.length > 0 ? all : `${name}: ${all}`;
+  return name;
 }

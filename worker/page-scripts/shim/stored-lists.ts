@@ -16,7 +16,7 @@ import {
 import { bringCopyOfStoreBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
-import { countLost, describe, hasEntries, isGone, lacks } from "./stored-entries.ts";
+import { countLost, describe, hasEntries, isKnown, lacks } from "./stored-entries.ts";
 import {
   hasDraft,
   isEmptied,
@@ -272,7 +272,7 @@ export function keepStoredLists(): void {
         const { present, former } = await findReturn(structuredClone(kept), copies, codeReturn);
         const lists = Object.entries(former).map(([name, list]) => {
           const now = present[name] ?? "";
-          return [name, now && !isGone(list, now) ? now : list] as const;
+          return [name, now && isKnown(list, now) ? now : list] as const;
         });
         beginLook(Object.fromEntries(lists), codeReturn.at);
         // His own entries stay as they are, whatever this code has done before.
