@@ -165,9 +165,15 @@ test("beside amounts with a comma, article numbers with a point stay texts", () 
   expect(read([numbers, ["12,50", "0,99"]], "de-DE")).toEqual([numbers, [12.5, 0.99]]);
 });
 
-test("a column of figures is one in whatever way its numbers are written", () => {
-  const texts = ["7.5", "8", "0.10"];
-  expect(read([texts], "de-DE")).toEqual([texts]);
-  const [figures] = readTypedColumns([texts], formsOfLocale("de-DE"), new Set([0]));
-  expect(figures?.map(({ value }) => value)).toEqual([7.5, 8, 0.1]);
-});
+test.each([
+  ["de-DE", ["7.5", "8", "0.10"], [7.5, 8, 0.1]],
+  ["fr-FR", ["12.05", "1.450"], [12.05, 1.45]],
+  ["fr-FR", ["1.450", "980"], [1450, 980]],
+])(
+  "in %s, a column of figures such as %j is one in whatever way they are written",
+  (locale, texts, values) => {
+    expect(read([texts], locale)).toEqual([texts]);
+    const [figures] = readTypedColumns([texts], formsOfLocale(locale), new Set([0]));
+    expect(figures?.map(({ value }) => value)).toEqual(values);
+  },
+);

@@ -188,8 +188,10 @@ export function readTypedColumns(
     const findOwn = () => (own ??= findForms(texts, usual));
     const candidates = [() => table, () => usual, findOwn];
     if (figures.has(column))
-      candidates.push(() =>
-        formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""),
+      // By 1.450, who writes 1 450 means no 1.45 either.
+      candidates.push(
+        () => formsOfLocale("de-DE"),
+        () => formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""),
       );
     else if (isNumbering(texts)) candidates.length = 0;
     else if (areQuotedAmounts(texts)) candidates.push(() => formsWith(","));
