@@ -63,12 +63,19 @@ async function followFile(folder: string, name: string): Promise<string | undefi
   return followPath(isAbsolute(path) ? path : `${folder}/${path}`);
 }
 
-/** A rebase that has begun goes on by its list, which may name programs to run between the commits. */
-export async function assertRebasesCommitsOnly(project: string): Promise<void> {
-  const repository = (await findRepository(project).catch(() => null))?.repository;
-  const list = repository && (await readProjectText(repository, "rebase-merge/git-rebase-todo"));
-  if (list && /^\s*(x|exec)\s/m.test(list))
-    throw preconditionError(`The rebase that has begun in ${project} would run programs.`);
+/** What no variable can keep git from obeying. A pull may replace an included file, and the next command runs what that names. */
+const alwaysObeyed: [file: string, words: RegExp][] = [
+  ["rebase-merge/git-rebase-todo", /^\s*(x|exec)\s/m],
+  ["config", /\[include/i],
+  ["config.worktree", /\[include/i],
+];
+
+export async function assertNothingObeyed(project: string): Promise<void> {
+  const found = await findRepository(project).catch(() => null);
+  for (const place of [found?.repository ?? [], found?.shared ?? []].flat())
+    for (const [file, words] of alwaysObeyed)
+      if (words.test((await readProjectText(place, file)) ?? ""))
+        throw preconditionError(`Git would run what ${join(place, file)} names.`);
 }
 
 async function followPath(path: string): Promise<string> {

@@ -364,6 +364,15 @@ test("no rebase, and no tool for differences, takes a program from a folder of d
   expect(await withSafeGit(app.path, {})).not.toHaveProperty("GIT_DIR");
   app.write({ ".git/rebase-merge/git-rebase-todo": "pick a A\n exec touch ran\n" });
   expect(await withSafeGit(app.path, {})).toEqual({ GIT_DIR: devNull });
+  rmSync(join(app.path, ".git/rebase-merge"), { recursive: true });
+});
+
+test("among documents, git obeys no settings that a pull could replace", async () => {
+  const isUsed = async () => !("GIT_DIR" in (await withSafeGit(app.path, {})));
+  app.git("config", "includeIf.onbranch:other.path", "../more");
+  expect(await isUsed()).toBe(false);
+  app.git("config", "--unset", "includeIf.onbranch:other.path");
+  expect(await isUsed()).toBe(true);
 });
 
 test("hooks that settings name run only for what the user does himself", async () => {

@@ -18,7 +18,7 @@ import { gitEnvironment, realPlace } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
 import { findRepositoriesAround } from "./repositories-around.ts";
-import { assertRebasesCommitsOnly } from "./repository-links.ts";
+import { assertNothingObeyed } from "./repository-links.ts";
 import { withoutRepositoryPrograms } from "./repository-programs.ts";
 
 export interface GitCommandResult {
@@ -151,7 +151,7 @@ export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<
   try {
     await assertReadsSettings(git.program, { cwd, env: ownEnv });
     const others = await findRepositoriesAround(cwd);
-    await Promise.all([cwd, ...others].map(assertRebasesCommitsOnly));
+    await Promise.all([cwd, ...others].map(assertNothingObeyed));
     const read = readWith(git.program, ownEnv);
     const safe = await withoutRepositoryPrograms(cwd, env, read, { others });
     // Where a remote is a folder, git runs its hooks here, and hands on none of our variables.
