@@ -12,6 +12,7 @@ import { renamePath } from "#host/base/rename.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
+import { packagesAndCaches } from "../files/packages-and-caches.ts";
 import { isStoredByServer } from "../files/server-store.ts";
 import {
   gitListCommitted,
@@ -128,11 +129,18 @@ const foundFiles = (record: string) => `${folderOf(record)}.found`;
  * one that is gone.
  */
 export async function noteFoundFiles(record: string, folder: string): Promise<void> {
-  const withoutSlash = (path: string) => path.replace(/\/$/, "");
-  const places = (await listUncommittedPaths({ path: folder })).map(withoutSlash);
+  const paths = await listUncommittedPaths({ path: folder });
+  const places = paths.map((path) => path.replace(/\/$/, ""));
+  const ignored = await gitListIgnored({ path: folder });
+  const isFolderOfApp = (path: string) =>
+    path.endsWith("/") && !packagesAndCaches.has(basename(path));
+  const entries = ignored.filter(isFolderOfApp);
+  const inFolders =
+    entries.length > 0 ? await gitListIgnoredFiles({ path: folder, entries }).catch(() => []) : [];
   // SQLite's logs are written into the databases first.
-  const isStore = (path: string) => isStoredByServer(path) && !/-(?:wal|shm)$/.test(path);
-  const stores = (await gitListIgnored({ path: folder })).filter(isStore).map(withoutSlash);
+  const isStore = (path: string) =>
+    !path.endsWith("/") && isStoredByServer(path) && !/-(?:wal|shm)$/.test(path);
+  const stores = [...ignored, ...inFolders].filter(isStore);
   const states = new Map([
     ...(await keepEntries(folder, places, { mustKeepAll: false })),
     ...(await keepEntries(folder, stores, { mustKeepAll: false, maxFileBytes: maxStoreBytes })),

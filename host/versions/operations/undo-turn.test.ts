@@ -1030,11 +1030,12 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
 
 test("an undo asks about entries only where some are missing since the answer", async () => {
   const { app, chat, preview, read, undo, agentWrites } = await setUp({
-    ".gitignore": ".data/\n*.sqlite\n",
+    ".gitignore": ".data/\nstored/\n",
     "committed.db": "1 member",
   });
+  app.write({ "stored/a.sqlite": "" });
   // Its rows are still in the log beside it.
-  const database = new Sqlite(join(app.folder, "ignored.sqlite"));
+  const database = new Sqlite(join(app.folder, "stored/a.sqlite"));
   onTestFinished(() => void database.close());
   database.exec("PRAGMA journal_mode = WAL; CREATE TABLE sales (id); INSERT INTO sales VALUES (1)");
   app.write({ ".data/members.json": "[1]", ".data/film.mp4": "long" });
@@ -1052,7 +1053,7 @@ test("an undo asks about entries only where some are missing since the answer", 
   app.write({ ".data/film.mp4": "too large to be kept" });
   rmSync(locateContent(nameOf(Buffer.from("long"))));
   const doubtful = [".data/members.json", "committed.db"];
-  expect(await ask()).toMatchObject({ files: [], doubtful: [...doubtful, "ignored.sqlite"] });
+  expect(await ask()).toMatchObject({ files: [], doubtful: [...doubtful, "stored/a.sqlite"] });
   database.exec("INSERT INTO sales VALUES (2)");
   expect((await undo()).message).toContain("were changed a moment ago");
   const stored = () => [...doubtful, ".data/new.json"].map(read);
