@@ -62,7 +62,8 @@ export function Select<Value>({
     <BaseSelect.Root
       value={value}
       onValueChange={(next, { reason }) => {
-        // When the list changes, Base UI may go back to the option that was chosen first. A letter would choose, too.
+        // Base UI itself goes back to the option that was chosen first, when the list changes. And a letter that is typed
+        // on the closed list would choose unseen.
         if (next !== null && reason !== "none") onValueChange(next);
       }}
       onOpenChange={(isOpen) => isOpen && onOpen?.()}

@@ -270,7 +270,7 @@ export const transcript = {
     alsoChanged:
       "These files have also changed since the answer began, perhaps by you or by entries in the app:",
     leaveThem: "Leave them as they are",
-    undoThemToo: "Undo these changes, too, with all that was entered in the app since",
+    undoThemToo: "Undo these changes, too, with all that was entered there since",
     databaseBehind:
       "The app's database still has the changes of the answer. To take them back as well, redo the answer and undo it again.",
   },

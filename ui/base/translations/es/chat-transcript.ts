@@ -272,7 +272,7 @@ export const transcript: Translation<typeof english> = {
     alsoChanged:
       "Estos archivos también han cambiado desde que empezó la respuesta, quizá por ti o por lo introducido en la app:",
     leaveThem: "Dejarlos como están",
-    undoThemToo: "Deshacer también estos cambios, con todo lo introducido en la app desde entonces",
+    undoThemToo: "Deshacer también estos cambios, con todo lo introducido ahí desde entonces",
     databaseBehind:
       "La base de datos de la app aún tiene los cambios de la respuesta. Para deshacerlos también, rehaz la respuesta y deshazla de nuevo.",
   },

@@ -269,7 +269,7 @@ export const transcript: Translation<typeof english> = {
     alsoChanged:
       "다음 파일도 답변이 시작된 뒤에 변경되었습니다. 직접 변경했거나 앱에 입력한 내용 때문일 수 있습니다.",
     leaveThem: "그대로 두기",
-    undoThemToo: "이 변경 사항도 되돌리기 (그 뒤에 앱에 입력한 내용도 모두 사라짐)",
+    undoThemToo: "이 변경 사항도 되돌리기 (그 뒤에 입력한 내용도 모두 사라짐)",
     databaseBehind:
       "앱의 데이터베이스에는 답변의 변경 사항이 아직 남아 있습니다. 그것도 되돌리려면 답변을 다시 실행한 다음 한 번 더 실행 취소하세요.",
   },

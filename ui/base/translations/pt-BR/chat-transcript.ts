@@ -274,7 +274,7 @@ export const transcript: Translation<typeof english> = {
     alsoChanged:
       "Estes arquivos também mudaram desde o início da resposta, talvez por você ou pelo que foi inserido no app:",
     leaveThem: "Deixá-los como estão",
-    undoThemToo: "Desfazer também estas alterações, com tudo o que foi inserido no app desde então",
+    undoThemToo: "Desfazer também estas alterações, com tudo o que foi inserido ali desde então",
     databaseBehind:
       "O banco de dados do app ainda tem as alterações da resposta. Para desfazê-las também, refaça a resposta e desfaça-a novamente.",
   },

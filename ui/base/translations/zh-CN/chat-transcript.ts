@@ -259,7 +259,7 @@ export const transcript: Translation<typeof english> = {
     untitledCommit: "未命名的提交",
     alsoChanged: "以下文件在该回答开始后也发生了更改，可能是你更改的，或来自应用中输入的内容：",
     leaveThem: "保持原样",
-    undoThemToo: "同时撤销这些更改，包括此后在应用中输入的所有内容",
+    undoThemToo: "同时撤销这些更改，包括此后输入的所有内容",
     databaseBehind:
       "应用的数据库中仍有该回答所做的更改。若也要撤销这些更改，请重做该回答，然后再次撤销。",
   },
