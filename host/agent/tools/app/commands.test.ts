@@ -265,6 +265,7 @@ test("the user is told once what a command may obey in a folder of documents", a
     "sh -c 'for a in 1 2; do tidy; done'",
     "sh -c 'if ls; then command tidy; fi'",
     "timeout 60 tidy",
+    ".venv/bin/python3 -c 1",
     "sh -c 'ls | xargs -I {} tidy {}'",
     `sh -c "# don't\ntidy; echo 'a'"`,
   ])
@@ -279,7 +280,8 @@ test("the user is told once what a command may obey in a folder of documents", a
     expect([command, await obeysOf(command)]).toEqual([command, undefined]);
   writeFiles(folder, { "old/tidy.py": "" });
   expect(await obeysOf("sh -c 'cd old; python3 old/tidy.py'")).toEqual(["old/tidy.py"]);
-  writeFiles(folder, { "papers.tar.gz": "" });
+  writeFiles(folder, { "papers.tar.gz": "", "tools/pdftotext": "" });
+  expect(await obeysOf("tools/pdftotext letter.pdf")).toContain("tools/pdftotext");
   expect(await obeysOf("tar xzf papers.tar.gz")).toBeUndefined();
   const each = "sh -c 'for a in old/*.py; do python3 $a; done'";
   expect(await obeysOf(each)).toContain("old/tidy.py");

@@ -4,7 +4,7 @@
 import { type Dirent, existsSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, relative, resolve } from "node:path";
+import { basename, dirname, extname, isAbsolute, join, relative, resolve } from "node:path";
 import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -65,21 +65,31 @@ const allowsFolders = /\bprotocol\.(\w+\.)?allow\b|\bGIT_ALLOW_PROTOCOL\b/i;
 const ofRepository = /^(\.git|config|hooks)$/i;
 
 /** The names of what a program may run or obey in its folder; null for none. */
-function findObeyed(program: Program): RegExp | null {
-  const names = findNames(program);
+function findObeyed(program: Program, folder: string): RegExp | null {
+  const names = findNames(program, folder);
   if (!allowsFolders.test([program.command, ...(program.args ?? [])].join(" "))) return names;
   return names ? new RegExp(`${ofRepository.source}|${names.source}`, "i") : ofRepository;
 }
 
-function findNames({ command, args = [] }: Program): RegExp | null {
-  const nameOf = (path: string) => basename(path).replace(/\.(cmd|exe)$/i, "");
+const nameOf = (path: string) => basename(path).replace(/\.(cmd|exe)$/i, "");
+
+/** Such as `.venv/bin/python`: whatever its name, whoever made the folder may have written it. */
+const isOfFolder = (path: string, folder: string) =>
+  /[/\\]/.test(path) && (!isAbsolute(path) || isWithin(folder, path));
+
+function readCommand({ command, args = [] }: Program) {
   const isShell = shell.test(nameOf(command));
   const script = isShell
     ? args.filter((arg) => !arg.startsWith("-")).join("\n")
     : [command, ...args.map((arg) => (plainArgument.test(arg) ? arg : "_"))].join(" ");
   const code = script.replaceAll(hereDocument, "$3").replaceAll(inert, "_");
-  const programs = Array.from(code.matchAll(started), ([, path = ""]) => nameOf(path));
-  if (withModule.test(code) || programs.some((name) => !heedless.has(name))) return obeyed;
+  return { isShell, code, programs: Array.from(code.matchAll(started), ([, path = ""]) => path) };
+}
+
+function findNames(program: Program, folder: string): RegExp | null {
+  const { isShell, code, programs } = readCommand(program);
+  const isHeedless = (path: string) => heedless.has(nameOf(path)) && !isOfFolder(path, folder);
+  if (withModule.test(code) || !programs.every(isHeedless)) return obeyed;
   return isShell && code.includes("*") ? optionName : null;
 }
 
@@ -96,7 +106,7 @@ interface Program {
 }
 
 export async function noteOwnFile(path: string): Promise<void> {
-  if ([obeyed, script].some((names) => names.test(basename(path))))
+  if (!extname(path) || [obeyed, script].some((names) => names.test(basename(path))))
     ownFiles.add(await findRealPath(path));
 }
 
@@ -143,9 +153,16 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   const words = [...written, ...matching.flat()];
   const startsMore =
     shell.test(basename(command)) &&
-    (findNames({ command, args }) === obeyed ||
+    (findNames({ command, args }, folder) === obeyed ||
       words.some((word) => /^(git|python3?)$/.test(word)));
-  const isObeyed = (word: string) => script.test(word) || (startsMore && archive.test(word));
+  const { programs } = readCommand({ command, args });
+  const isProgram = (word: string) =>
+    programs.includes(word) &&
+    isOfFolder(word, folder) &&
+    // Else its folder is named.
+    !word.split(/[/\\]/).some((name) => obeyed.test(name));
+  const isObeyed = (word: string) =>
+    script.test(word) || isProgram(word) || (startsMore && archive.test(word));
   const isThere = (path: string) => isWithin(folder, path) && existsSync(path);
   const found = new Set(
     words
@@ -183,7 +200,7 @@ const findRealPath = (folder: string) => realpath(folder).catch(() => folder);
 async function listObeyed(program: Program, folder: string): Promise<string[]> {
   const home = await findRealPath(homedir());
   // What lies in the home folder itself is the user's own.
-  const names = findObeyed(program);
+  const names = findObeyed(program, folder);
   if (!names || isWithin(folder, home)) return [];
   const found: string[] = [];
   // Whoever has so many among his documents is used to them.
