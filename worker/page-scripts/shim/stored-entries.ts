@@ -80,12 +80,12 @@ export function isGone(former: unknown, present: unknown): boolean {
 export const isKnown = (former: unknown, present: unknown): boolean =>
   !isGone(former, present) && missingTexts(former, present).length === 0;
 
-/** Whether the present list lacks a text or number of the other one, or has it in another place. */
+/** Whether the present list lacks a text or number of the other one, or has it in a form that the other's code can't know. */
 export function lacks(present: unknown, other: unknown): boolean {
   const known = new Set([...allTexts(present), ...namesOf(present)]);
   // Beside a list, the number of its next entry may stand.
   const texts = hasEntries(other) ? entriesOf(other).flat() : textsOf(other);
-  return missingTexts(other, present).length > 0 || texts.some((text) => !known.has(text));
+  return !isKnown(other, present) || texts.some((text) => !known.has(text));
 }
 
 /**
