@@ -177,17 +177,36 @@ test("a redo leaves no entry twice where its code moves those again that the und
   ]);
 });
 
+const inDatabase = (change: string) => `new Promise((hasChanged) => {
+  const opening = indexedDB.open("orders", 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore("orders", { keyPath: "name" });
+  opening.onsuccess = () => {
+    const orders = opening.result.transaction("orders", "readwrite").objectStore("orders");
+    ${change};
+    orders.transaction.oncomplete = hasChanged;
+  };
+})`;
+
+test.each([
+  ["nothing where newer code has only added to the entries of a database", "null", false],
+  [
+    "the entries of a database of which newer code may have dropped the photos",
+    "new Blob(['a'])",
+    true,
+  ],
+])("an undo offers %s", async (_, photo, isOffered) => {
+  const since = Date.now();
+  await page.evaluate(inDatabase(`orders.put({ name: "Anna", photo: ${photo} })`));
+  await enterAndChange(
+    inDatabase('orders.clear(); orders.put({ name: "Anna", photo: null, day: 1 })'),
+  );
+  await page.evaluate(inDatabase('orders.put({ name: "Emil", photo: null, day: 2 })'));
+  await returnCodeOnly({ since, at: Date.now() });
+  await (isOffered ? waitForOffer("Anna") : waitForNoOffer());
+});
+
 test("an undo offers what has come since newer code has moved a list into a database", async () => {
   const since = Date.now();
-  const inDatabase = (change: string) => `new Promise((hasChanged) => {
-    const opening = indexedDB.open("orders", 1);
-    opening.onupgradeneeded = () => opening.result.createObjectStore("orders", { keyPath: "name" });
-    opening.onsuccess = () => {
-      const orders = opening.result.transaction("orders", "readwrite").objectStore("orders");
-      ${change};
-      orders.transaction.oncomplete = hasChanged;
-    };
-  })`;
   await enterAndChange(
     `const all = read(); localStorage.removeItem("orders"); ${inDatabase("for (const one of all) orders.put(one)")}`,
   );

@@ -9,8 +9,8 @@ import {
   periodOf,
   readStorage,
 } from "./kept-entries.ts";
-import { bringStoresBack, readReplacedStores, readStoredLists } from "./kept-stores.ts";
-import { countLost, hasEntries, hasParts, isEmpty, isGone } from "./stored-entries.ts";
+import { bringStoresBack, hasFiles, readReplacedStores, readStoredLists } from "./kept-stores.ts";
+import { countLost, hasEntries, hasParts, isEmpty, isGone, lacks } from "./stored-entries.ts";
 
 export interface Returned {
   /** All that is to stand there. Code that has begun with something else may have moved that from one list into another. */
@@ -133,10 +133,13 @@ export async function followCode(
     if (hasParts(one.present) && !isOfCode(one))
       kept.others.push({ copy: period.copies[0]!, name: one.name });
   }
-  for (const one of stores)
-    if (!storesBack.includes(one)) kept.others.push(nameOf(one));
-    else if (storesLeft !== undefined && !isOfCode(one))
+  for (const one of stores) {
+    // Nobody can compare photos.
+    const isMissed = hasFiles(one.former) || lacks(one.present, one.former);
+    if (!storesBack.includes(one) && isMissed) kept.others.push(nameOf(one));
+    if (storesBack.includes(one) && storesLeft !== undefined && !isOfCode(one))
       kept.others.push({ copy: storesLeft, name: one.name });
+  }
 
   // Newer code may have gone on with a list under another name, or in a database, where this code does not look.
   const added = states.filter((one) => !hasFailed && one.former === undefined);

@@ -63,6 +63,9 @@ const listKeys = async (copies: IDBObjectStore) =>
 const isBinary = (value: unknown) =>
   value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 
+export const hasFiles = (value: unknown): boolean =>
+  isBinary(value) || (value instanceof Object && Object.values(value).some(hasFiles));
+
 async function describe(store: string, { keys, values }: Content) {
   const files: BlobPart[] = [];
   const toText = (content: unknown) =>
