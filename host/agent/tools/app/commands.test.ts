@@ -296,6 +296,11 @@ test("the user is told once what a command may obey in a folder of documents", a
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);
   setFolder(join(folder, "old"));
   expect(await obeysOf("npx prettier")).toContain("../node_modules");
+  writeFiles(folder, { "sent by Ada/a.md": "" });
+  const sent = join(folder, "sent by Ada");
+  for (const command of [`git -C "${sent}" status`, `sh -c 'cd "${sent}" && python3 -c 1'`])
+    expect(await obeysOf(command)).toEqual(["../sent by Ada"]);
+  expect(await obeysOf(`sh -c 'cd "${sent}" && ls'`)).toBeUndefined();
 
   setFolder(folder);
   trustCommands();

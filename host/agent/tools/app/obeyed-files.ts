@@ -151,11 +151,11 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   const written = [command, ...args].flatMap((word) => [word, ...word.split(/[\s"'`;|&()<>=]+/)]);
   const matching = await Promise.all(written.map((word) => findByEnding(word, folder)));
   const words = [...written, ...matching.flat()];
-  const startsMore =
-    shell.test(basename(command)) &&
-    (findNames({ command, args }, folder) === obeyed ||
-      words.some((word) => /^(git|python3?)$/.test(word)));
-  const { programs } = readCommand({ command, args });
+  const { isShell, programs } = readCommand({ command, args });
+  const obeysPlace =
+    findNames({ command, args }, folder) === obeyed ||
+    words.some((word) => /^(git|python3?)$/.test(nameOf(word)));
+  const startsMore = isShell && obeysPlace;
   const isProgram = (word: string) =>
     programs.includes(word) &&
     isOfFolder(word, folder) &&
@@ -172,7 +172,21 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   );
   const folders = new Set([...found].filter((path) => path.endsWith(".py")).map(dirname));
   for (const path of (await Promise.all(Array.from(folders, listModules))).flat()) found.add(path);
-  return [...found];
+  return [...found, ...(obeysPlace ? findOtherPlaces([command, ...args], folder) : [])];
+}
+
+const entering = /(?<![^\s;&|({])(?:cd|pushd|-C)\s+(?:"([^"]+)"|'([^']+)'|((?:\\ |[^\s;&|)])+))/g;
+
+/** The folders elsewhere in which a command works. Git and Python are kept from obeying only this one. */
+function findOtherPlaces(words: string[], folder: string): string[] {
+  // A script has its own quotes.
+  const options = words.map((word, index) => (words[index - 1] === "-C" ? `"${word}"` : word));
+  const places = Array.from(options.join(" ").matchAll(entering), ([, ...paths]) =>
+    (paths.find(Boolean) ?? "").replaceAll("\\ ", " ").replace(/^(~|\$HOME)(?=\/|$)/, homedir()),
+  );
+  return places
+    .map((path) => resolve(folder, path))
+    .filter((path) => !isWithin(folder, path) && !isWithin(path, homedir()) && existsSync(path));
 }
 
 /** What a shell may put in the place of a word such as `old/*.py`. */
