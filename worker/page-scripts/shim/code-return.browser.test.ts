@@ -367,6 +367,8 @@ test.each([
   ["is named after it, and can come back", "Emil"],
   ["is named also if another entry says the same", "Anna"],
 ])("what the user enters during a look at a version %s", async (_, name) => {
+  // They leave no room for a copy of all entries.
+  await page.evaluate("localStorage.setItem('photos', JSON.stringify(['x'.repeat(3_000_000)]))");
   const { endLook } = await lookAtFormer();
   const entered = `[{"name":"Anna"},{"name":"Ben"},{"name":"${name}"}]`;
   await page.click("text=First");

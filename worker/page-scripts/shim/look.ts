@@ -1,3 +1,4 @@
+import { hashText } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { changeKept, type Entries, periodOf, readStorage } from "./kept-entries.ts";
 import { loadAndGoOn } from "./typed-fields.ts";
@@ -5,9 +6,9 @@ import { loadAndGoOn } from "./typed-fields.ts";
 /** Goes with the frame, so no later page takes a look for the present app. */
 const mark = / look:(\d+)$/;
 const formerNames = "morvint-names-before-look";
-/** What stood there before the user first did something. */
+/** Marks of what stood there before the user first did something: lists with photos leave no room for a copy. */
 const seenName = "morvint-seen-in-look";
-/** What the older version has left: as it ends, newer code may run here and bring that into another form. */
+/** What he has entered, as the older version has left it: as it ends, newer code may bring that into another form. */
 const leftName = "morvint-left-by-look";
 /** The copy of what the user has entered so far. */
 const enteredName = "morvint-entered-in-look";
@@ -20,26 +21,28 @@ export function beginLook(entries: Entries, at: number): void {
   window.name += ` look:${at}`;
 }
 
-function readLook() {
+function readAdded(): string[] {
   const names = JSON.parse(sessionStorage.getItem(formerNames)!) as string[];
-  const added = Object.keys(sessionStorage).filter((one) => !names.includes(one));
-  const all: Entries = Object.fromEntries(
-    added.map((name) => [name, sessionStorage.getItem(name)!]),
-  );
-  const {
-    [formerNames]: _,
-    [enteredName]: __,
-    [seenName]: seen,
-    [leftName]: left,
-    ...present
-  } = all;
-  return { added, seen, entries: left === undefined ? present : (JSON.parse(left) as Entries) };
+  return Object.keys(sessionStorage).filter((one) => !names.includes(one));
+}
+
+const markOf = (name: string) => hashText(sessionStorage.getItem(name)!).hash;
+
+/** What the user has changed, or nothing if he has only looked. */
+function readEntered(): Entries | undefined {
+  const [left, seen] = [leftName, seenName].map((name) => sessionStorage.getItem(name));
+  if (left) return JSON.parse(left) as Entries;
+  if (!seen) return undefined;
+  const marks = JSON.parse(seen) as Record<string, number>;
+  const own = [formerNames, seenName, enteredName];
+  const changed = readAdded().filter((name) => !own.includes(name) && markOf(name) !== marks[name]);
+  return Object.fromEntries(changed.map((name) => [name, sessionStorage.getItem(name)!]));
 }
 
 function endLook(): void {
   window.name = window.name.replace(mark, "");
   if (sessionStorage.getItem(formerNames) === null) return;
-  const { added } = readLook();
+  const added = readAdded();
   const forget = () => [...added, enteredName].forEach((name) => sessionStorage.removeItem(name));
   // This page may be replaced before the browser has kept them.
   void keepEntered(readStorage()).then(forget);
@@ -47,36 +50,30 @@ function endLook(): void {
 
 /** Some go on with their work there. It would be nowhere else, so they are told of it as of other entries that are gone. */
 async function keepEntered(present: Entries): Promise<void> {
-  const { seen, entries } = readLook();
-  if (seen === undefined) return;
-  const before = JSON.parse(seen) as Entries;
+  const entries = readEntered();
+  if (!entries) return;
   await changeKept(async (kept, copies) => {
     const period = periodOf(kept, 0);
     const former = Number(sessionStorage.getItem(enteredName));
     kept.lost = kept.lost.filter(({ copy }) => copy !== former);
     period.copies = period.copies.filter((copy) => copy !== former);
-    const entered = Object.entries(entries).filter(([name, value]) => value !== before[name]);
-    if (entered.length === 0) return;
-    const copy = await copies.add(period, { ...present, ...Object.fromEntries(entered) });
-    kept.lost.push(...entered.map(([name]) => ({ copy, name })));
+    const names = Object.keys(entries);
+    if (names.length === 0) return;
+    const copy = await copies.add(period, { ...present, ...entries });
+    kept.lost.push(...names.map((name) => ({ copy, name })));
     sessionStorage.setItem(enteredName, `${copy}`);
   });
 }
 
-function keepAs(name: string): void {
-  const { [formerNames]: _, [seenName]: __, ...entries } = readStorage();
-  try {
-    sessionStorage.setItem(name, JSON.stringify(entries));
-  } catch {
-    // There is no room for lists with photos.
-  }
-}
-
 /** To be called before other code runs in the page than that with which the user has last done something. */
 export function keepLeft(): void {
-  const isLeft = sessionStorage.getItem(leftName) !== null;
-  if (mark.test(window.name) && sessionStorage.getItem(seenName) !== null && !isLeft)
-    keepAs(leftName);
+  const entries = mark.test(window.name) && readEntered();
+  if (!entries) return;
+  try {
+    sessionStorage.setItem(leftName, JSON.stringify(entries));
+  } catch {
+    // There is no room for a second list with photos.
+  }
 }
 
 /**
@@ -99,7 +96,10 @@ export function goOnLooking(): boolean {
       ({ isTrusted }) => {
         if (!isTrusted) return;
         sessionStorage.removeItem(leftName);
-        if (sessionStorage.getItem(seenName) === null) keepAs(seenName);
+        if (sessionStorage.getItem(seenName) === null) {
+          const marks = readAdded().map((name) => [name, markOf(name)]);
+          sessionStorage.setItem(seenName, JSON.stringify(Object.fromEntries(marks)));
+        }
         // The storage of the session ends with the program.
         clearTimeout(timer);
         timer = setTimeout(() => void keepEntered(readStorage(own)), 1_000);
