@@ -96,6 +96,8 @@ export interface Paragraph extends WithSourceId {
     start?: number;
   };
   bullet?: { level: number };
+  /** Its references show the numbers that stand there, and lead to the clauses that have these now. */
+  hasWrittenNumbers?: boolean;
   /** Parsed only: its number in its list, and how that is shown before the text, as "2.1" or "(a)". */
   number?: ClauseNumber;
   border?: Partial<Record<Side, Border>>;

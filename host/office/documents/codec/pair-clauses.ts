@@ -30,28 +30,40 @@ interface Surroundings {
 }
 
 /**
- * Where "See 1" and "See 2" have become "See 2" and "See 3", none was moved: the first would get the reference of the
- * second. Where all old texts are still there, they have changed places.
+ * Where "See 1" and "See 2" have become "See 2" and "See 3", none was moved: the first would get the notes and names of
+ * the second. Where they have taken each other's places, they were.
  */
 function keepRenumbered(
-  places: (number | undefined)[],
+  places: readonly (number | undefined)[],
   texts: readonly string[],
   old: readonly string[],
   own: NonNullable<Surroundings["own"]>,
-): void {
-  const holders = new Map(places.map((place, index) => [place, index]));
+): (number | undefined)[] {
   const owners = new Map(own.map((place, index) => [place, index]));
-  for (const start of texts.keys())
-    for (let index: number | undefined = start; index !== undefined;) {
-      const [place, former]: (number | undefined)[] = [places[index], own[index]];
-      const text = old[former ?? -1];
-      if (place === undefined || text === undefined || holders.has(former)) break;
-      if (withoutNumbers(text) !== withoutNumbers(texts[index]!)) break;
-      places[index] = former;
-      holders.delete(place);
-      holders.set(former, index);
-      index = owners.get(place);
+  const hasChangedPlaces = (index: number) => {
+    let at: number | undefined = index;
+    for (const _ of places) {
+      const place: number | undefined = places[at];
+      at = place === undefined ? undefined : owners.get(place);
+      if (at === undefined || at === index) break;
     }
+    return at === index;
+  };
+  const taken = new Set(places);
+  const stayed = new Set(
+    own.filter((place, index) => {
+      const text = old[place ?? -1];
+      return (
+        text !== undefined &&
+        (places[index] !== undefined || taken.has(place)) &&
+        withoutNumbers(text) === withoutNumbers(texts[index]!) &&
+        !hasChangedPlaces(index)
+      );
+    }),
+  );
+  return places.map((place, index) =>
+    stayed.has(own[index] ?? -1) ? own[index] : stayed.has(place) ? undefined : place,
+  );
 }
 
 /**
@@ -64,8 +76,8 @@ export function pairClauses(
   { own = [], kept }: Surroundings,
 ): (number | undefined)[] {
   const free = Map.groupBy(old.keys(), (at) => old[at]);
-  const places = texts.map((text) => free.get(text)?.shift());
-  keepRenumbered(places, texts, old, own);
+  const same = texts.map((text) => free.get(text)?.shift());
+  const places = keepRenumbered(same, texts, old, own);
   const taken = new Set(places);
   const open = [...texts.keys()].filter((index) => places[index] === undefined);
   const rest = [...old.keys()].filter((at) => !taken.has(at));

@@ -77,6 +77,8 @@ function changeBlocks(
     const paragraphs = neighbours.map(({ paragraph }) => paragraph);
     const texts = paragraphs.map((paragraph) => textOf(runsOf(paragraph)));
     const taken = new Set<number>();
+    /** What the new text says once more. It is no longer the very same where others beside it have changed. */
+    const repeated = new Set<DocumentBlock>();
     const changes = change(texts, isCell ? "cell" : "document");
     refuseShownWords(paragraphs, changes ?? []);
     refuseUnclearDepth(paragraphs, changes ?? []);
@@ -100,9 +102,20 @@ function changeBlocks(
       }
       taken.add(each.from);
       const paragraph = items.add(each, withDepth(each, writeParagraph(old.paragraph, each)));
-      return [paragraph === old.paragraph ? old : { paragraph }];
+      if (paragraph !== old.paragraph) return [{ paragraph }];
+      if (each.isWritten) repeated.add(old);
+      return [old];
     });
-    changed.push(...(written ?? neighbours));
+    const isChanged = written && !isSameList(written, neighbours);
+    changed.push(
+      ...(isChanged
+        ? written.map((block) =>
+            "paragraph" in block && repeated.has(block)
+              ? { paragraph: { ...block.paragraph } }
+              : block,
+          )
+        : neighbours),
+    );
     neighbours = [];
   };
   for (const block of blocks) {

@@ -657,8 +657,32 @@ test("a reference to a point is written anew with the number of its clause", asy
     { find: "See 1.1(a) and 1.1(b)", replace: "See 1.1(a), 1.1(b) and 1.1(c)" },
   );
   const markup = partsOf(written)["word/document.xml"]!;
-  expect(markup.match(/REF \w+/g)).toEqual(["REF Oil"]);
+  const [, added] = /name="(_Ref\d+)".*?Tax/.exec(markup) ?? [];
+  expect(markup.match(/REF \w+/g)).toEqual([`REF ${added}`, "REF Oil"]);
   expect(markup).toMatch(/REF Oil[^/]*1\.1\(c\)/);
+});
+
+test("sentences that differ only in their references show those of a text that is written anew", async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const section = (title: string, number: number) => [
+    `0 ${title}`,
+    `1 <w:bookmarkStart w:id="${number}" w:name="${title}"/>${run(`${title} A`)}<w:bookmarkEnd w:id="${number}"/>`,
+    `${run("See ")}<w:fldSimple w:instr=" REF ${title} \\r ">${run(`${number}.1`)}</w:fldSimple>`,
+  ];
+  const file = await fileOf(...section("Rent", 1), ...section("Pets", 2));
+  const write = (titles: string[]) =>
+    titles
+      .map((title, at) => `${at + 1}. ${title}\n  1. ${title} A\n\nSee ${at + 1}.1`)
+      .join("\n\n");
+  const { written } = await change(file, {
+    find: write(["Rent", "Pets"]),
+    replace: write(["Rent", "Keys", "Pets"]),
+  });
+  const markup = partsOf(written)["word/document.xml"]!;
+  const places = Array.from(markup.matchAll(/name="(\w+)"|REF (\w+)[^/]*?>(\d\.1)</g), (match) =>
+    match.slice(1).join(" ").trim(),
+  );
+  expect(places).toEqual(["Rent", "Rent 1.1", "Pets", "Pets 3.1"]);
 });
 
 /** A picture or an equation, as it is in a file. */

@@ -68,11 +68,25 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
       ? { ...paragraph, sourceId: undefined, follows: sourceId }
       : paragraph;
   };
+  // Below another clause than before, "See 5.1" is hardly the old sentence, though that said the same.
+  const isFilled = (each: Paragraph) => read(each).trim() !== "";
+  const filled = [...old.values()].filter(isFilled).map(({ sourceId }) => sourceId);
+  const above = new Map(filled.map((id, at) => [id, filled[at - 1]]));
+  let last: string | undefined;
+  const settle = (paragraph: Paragraph): Paragraph => {
+    const identified = identify(paragraph);
+    const { sourceId } = identified;
+    const isInPlace = above.get(sourceId) === last;
+    if (isFilled(identified)) last = sourceId ?? "";
+    return isInPlace || !sourceId || old.get(sourceId) === paragraph
+      ? identified
+      : { ...identified, hasWrittenNumbers: true };
+  };
   const sections = after.sections.map((section) => ({
     ...section,
     children: section.children.map((block) => {
       if (!("paragraph" in block)) return block;
-      const paragraph = identify(block.paragraph);
+      const paragraph = settle(block.paragraph);
       return paragraph === block.paragraph ? block : { paragraph };
     }),
   }));

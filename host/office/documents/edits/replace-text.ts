@@ -18,6 +18,8 @@ export interface ChangedParagraph extends LineLook {
   deeper?: number;
   /** The paragraph stands beside the old one, which may still come. */
   isNew?: boolean;
+  /** All of it stands in the new text, also where that says what the old one did. */
+  isWritten?: boolean;
   /** The same text, with what a change has said of its words. */
   runs?: WrittenRun[];
 }
@@ -120,9 +122,11 @@ export function replaceInParagraphs(
     const lines = joinLines(match[0], written, { breaksLines, quote: find });
     const placed = placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn });
     append(
-      placed.map((line) =>
-        line.heading === heading && !line.isNew ? { ...line, heading: undefined } : line,
-      ),
+      placed.map((line) => ({
+        ...line,
+        isWritten: true,
+        ...(line.heading === heading && !line.isNew && { heading: undefined }),
+      })),
     );
     at = end + Number(splitsBelow || (isGone && !endsAbove && below === "\n"));
     if (splitsBelow)
@@ -145,7 +149,7 @@ function lineBefore(text: string, at: number): string {
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
 
-type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "deeper">;
+type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "deeper" | "isWritten">;
 
 /**
  * Finds for each new line the old paragraph that it changes. Empty ones between those stay: Markdown does

@@ -581,7 +581,7 @@ test("a reference to a clause that is gone stays as the text that it shows", asy
 test.each([
   { numbers: [undefined, 1, 2, 1], counted: ["1", "2", "Figure 1"] },
   { numbers: [1, 3, 4, 3], counted: ["1", "Figure 3"] },
-  { numbers: [1, 2, 3, 3], counted: ["1", "2", "3"] },
+  { numbers: [1, 2, 3, 3], counted: ["1", "2", "3", "Figure 3"] },
 ])(
   "figures $numbers have these numbers also when Word counts them",
   async ({ numbers, counted }) => {

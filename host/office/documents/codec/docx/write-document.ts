@@ -62,8 +62,8 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   dropSignsOfEmptied(margins, archive, document);
   dropDeletedNotes(archive, path, references);
   orderNotes(archive, path, references);
-  keepLostReferences(archive, path, findBookmarks(root.source));
   settleFields(archive, path);
+  keepLostReferences(archive, path, findBookmarks(root.source));
   archive.title = title;
   keepEditedFields(archive, path, fields);
   if (tree.objects) showObjects(archive);

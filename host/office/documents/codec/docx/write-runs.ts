@@ -103,7 +103,8 @@ export function replaceRuns(
   const written = oldRuns.map((old, index): WrittenRun => ({ old, pieces: pieces[index] ?? [] }));
   const markups = new Map(written.map((run) => [run.old.element, rewriteRun(run)]));
   if (!element) return [...markups];
-  for (const field of closedTextsIn(element)) keepWrittenText(field, written, markups);
+  for (const field of closedTextsIn(element))
+    keepWrittenText(field, written, markups, paragraph.hasWrittenNumbers);
   return [...markups];
 }
 
@@ -150,6 +151,7 @@ function keepWrittenText(
   { parts, instruction }: Field,
   written: readonly WrittenRun[],
   markups: Map<XmlElement, string>,
+  hasWrittenNumbers = false,
 ): void {
   const elements = new Set(runsOfField({ parts, instruction }));
   const own = written.filter(({ old }) => elements.has(old.element));
@@ -164,7 +166,8 @@ function keepWrittenText(
     return element !== undefined;
   };
   const markKept = () => {
-    if (isClauseNumber(instruction) && hasNewNumber(written)) markResult(keptResult);
+    if (hasWrittenNumbers && quotation.test(instruction)) markResult(writtenResult);
+    else if (isClauseNumber(instruction) && hasNewNumber(written)) markResult(keptResult);
   };
   if (newText === oldText && !isLonger) {
     markKept();
