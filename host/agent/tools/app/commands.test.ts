@@ -245,6 +245,7 @@ test("the user is told once what a command may obey in a folder of documents", a
     return (JSON.parse(inputPreview ?? "") as { obeys?: string[] }).obeys?.toSorted();
   };
   expect(await obeysOf("npx prettier letter.md")).toBeUndefined();
+  expect(await obeysOf("sh -c 'cd ..; make'")).toEqual([".."]);
   const setFolder = (directory: string) =>
     db.update(apps).set({ type: "chat", directory }).where(eq(apps.id, id)).run();
   setFolder(folder);

@@ -64,9 +64,7 @@ export const executeCommandTool = defineTool({
     // It refuses a command that may mean another database than the user thinks.
     if (mayRunToolsOf(appId)) await readCommandVariables(workingDirectory, line);
     const notKept = await listUnkept(workingDirectory);
-    const obeys = mayRunToolsOf(appId)
-      ? { paths: [], hasOthers: false }
-      : await listUnknownObeyed(program, workingDirectory);
+    const obeys = await listUnknownObeyed(program, workingDirectory, mayRunToolsOf(appId));
     return {
       description:
         "Run a command on this computer. SSH and deployment commands may change remote systems.",
@@ -201,9 +199,9 @@ function runCommand(
         );
         await gitUntrackPaths({ path: folder, filepaths: [...respelled] });
       }
-      if (mayRunToolsOf(appId)) return { result, variables };
-      for (const { path } of changes) await noteOwnFile(join(folder, path));
-      await rememberObeyed({ command, args }, folder);
+      const isApp = mayRunToolsOf(appId);
+      if (!isApp) for (const { path } of changes) await noteOwnFile(join(folder, path));
+      await rememberObeyed({ command, args }, folder, isApp);
       return { result, variables };
     },
   );

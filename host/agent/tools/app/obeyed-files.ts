@@ -1,7 +1,7 @@
 // What lies among documents for a command to run or obey, though nobody expects it there, and the panel
 // hides most. Whoever made the folder could have `npx prettier` run a program of his. The user is told of
 // each such file once: a warning that always shows is read by nobody.
-import { type Dirent, existsSync } from "node:fs";
+import { type Dirent, existsSync, realpathSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from "node:path";
@@ -117,11 +117,17 @@ interface UnknownObeyed {
   hasOthers: boolean;
 }
 
-export async function listUnknownObeyed(program: Program, folder: string): Promise<UnknownObeyed> {
+/** An app runs its own files anyway: `isApp` leaves only those in other places. */
+export async function listUnknownObeyed(
+  program: Program,
+  folder: string,
+  isApp: boolean,
+): Promise<UnknownObeyed> {
   const known = new Set(readSettings().knownToolFiles);
   const place = await findRealPath(folder);
-  const found = (await listObeyed(program, place)).filter((path) => !known.has(path));
-  const scripts = (await findScripts(program, place)).filter((path) => !known.has(path));
+  const isUnknown = (path: string) => !known.has(path);
+  const found = isApp ? [] : (await listObeyed(program, place)).filter(isUnknown);
+  const scripts = (await findNamed(program, place, isApp)).filter(isUnknown);
   const named = scripts.filter((path) => !ownFiles.has(path) && !found.includes(path));
   return {
     paths: [...named, ...found].map((path) => relative(place, path)),
@@ -130,9 +136,14 @@ export async function listUnknownObeyed(program: Program, folder: string): Promi
 }
 
 /** Once a command has run, the user has been told what lay there, and the rest is its own. */
-export async function rememberObeyed(program: Program, folder: string): Promise<void> {
+export async function rememberObeyed(
+  program: Program,
+  folder: string,
+  isApp: boolean,
+): Promise<void> {
   const place = await findRealPath(folder);
-  const found = [...(await findScripts(program, place)), ...(await listObeyed(program, place))];
+  const found = await findNamed(program, place, isApp);
+  if (!isApp) found.push(...(await listObeyed(program, place)));
   const known = new Set(readSettings().knownToolFiles);
   const others = found.filter((path) => !known.has(path));
   if (others.length > 0) writeSettings({ knownToolFiles: [...known, ...others].slice(-mostKnown) });
@@ -152,10 +163,7 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   const matching = await Promise.all(written.map((word) => findByEnding(word, folder)));
   const words = [...written, ...matching.flat()];
   const { isShell, programs } = readCommand({ command, args });
-  const obeysPlace =
-    findNames({ command, args }, folder) === obeyed ||
-    words.some((word) => /^(git|python3?)$/.test(nameOf(word)));
-  const startsMore = isShell && obeysPlace;
+  const startsMore = isShell && obeysPlace({ command, args }, folder);
   const isProgram = (word: string) =>
     programs.includes(word) &&
     isOfFolder(word, folder) &&
@@ -172,13 +180,26 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   );
   const folders = new Set([...found].filter((path) => path.endsWith(".py")).map(dirname));
   for (const path of (await Promise.all(Array.from(folders, listModules))).flat()) found.add(path);
-  return [...found, ...(obeysPlace ? findOtherPlaces([command, ...args], folder) : [])];
+  return [...found];
 }
+
+const findNamed = async (program: Program, folder: string, isApp: boolean): Promise<string[]> => [
+  ...(isApp ? [] : await findScripts(program, folder)),
+  ...(obeysPlace(program, folder) ? findOtherPlaces(program, folder) : []),
+];
+
+/** Whether a command may run or obey what lies where it works, if nothing keeps it from that. */
+const obeysPlace = (program: Program, folder: string): boolean =>
+  findNames(program, folder) === obeyed ||
+  [program.command, ...(program.args ?? [])]
+    .flatMap((word) => word.split(/[\s"'`;|&()<>=]+/))
+    .some((word) => /^(git|python3?)$/.test(nameOf(word)));
 
 const entering = /(?<![^\s;&|({])(?:cd|pushd|-C)\s+(?:"([^"]+)"|'([^']+)'|((?:\\ |[^\s;&|)])+))/g;
 
 /** The folders elsewhere in which a command works. Git and Python are kept from obeying only this one. */
-function findOtherPlaces(words: string[], folder: string): string[] {
+function findOtherPlaces({ command, args = [] }: Program, folder: string): string[] {
+  const words = [command, ...args];
   // A script has its own quotes.
   const options = words.map((word, index) => (words[index - 1] === "-C" ? `"${word}"` : word));
   const places = Array.from(options.join(" ").matchAll(entering), ([, ...paths]) =>
@@ -186,7 +207,9 @@ function findOtherPlaces(words: string[], folder: string): string[] {
   );
   return places
     .map((path) => resolve(folder, path))
-    .filter((path) => !isWithin(folder, path) && !isWithin(path, homedir()) && existsSync(path));
+    .filter((path) => existsSync(path))
+    .map((path) => realpathSync(path))
+    .filter((path) => !isWithin(folder, path) && !isWithin(path, homedir()));
 }
 
 /** What a shell may put in the place of a word such as `old/*.py`. */
