@@ -685,6 +685,19 @@ test("sentences that differ only in their references show those of a text that i
   expect(places).toEqual(["Rent", "Rent 1.1", "Pets", "Pets 3.1"]);
 });
 
+test("a contract of several pages is written anew at once", async () => {
+  const clauses = Array.from({ length: 300 }, (_, at) => `${at} The tenant pays “50 €” a month.`);
+  const file = await generateOfficeDocument({
+    sections: [{ children: clauses.map((each) => words(each)) }],
+  });
+  const find = clauses.join("\n\n").replaceAll(/[“”]/g, '"');
+  expect((await change(file, { find, replace: "None" })).text).toBe("None");
+  const other = find.replace(/month(?!.*month)/s, "year");
+  await expect(change(file, { find: other, replace: "None" })).rejects.toThrow(
+    "is not in the file",
+  );
+});
+
 /** A picture or an equation, as it is in a file. */
 const objectOf = (name: string) =>
   name.includes("=")

@@ -194,7 +194,7 @@ function changeTable(
       if (!("table" in block)) return block;
       const { rows } = block.table;
       const places = [...rows.keys()].filter(
-        (at) => textsOf(rows[at]!).join(" ").search(matcher) >= 0,
+        (at) => matcher(textsOf(rows[at]!).join(" ")).length > 0,
       );
       count += places.length;
       return places.length === 1 ? change(block.table, places[0]!) : block;

@@ -47,17 +47,40 @@ const blank = String.raw`[^\S\n\u2029]`;
 /** The two blanks around a picture in a line are one to a quote that lacks it. */
 const withUnquoted = new RegExp(`(?:${blank}${unquoted}+(?=${blank}))?${unquoted}*[^]`, "g");
 
-export function looseMatcher(quote: string): RegExp {
+/** A regular expression for several pages would be too deep. */
+const mostPieces = 500;
+
+interface FoundText {
+  index: number;
+  text: string;
+}
+
+/** Finds all places of the quote in a text. */
+export function looseMatcher(quote: string): (text: string) => FoundText[] {
   const text = quote.replaceAll(eachDirection, "") || quote;
   const pieces = lettersOf(text.replaceAll(/\s+/g, " "));
   // A blank at the edge is none between two lines.
   const spaceAt = (index: number) =>
     index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : `\\s(?:${unquoted}*\\s)*`;
-  const source = pieces
-    .map((piece, index) => (/\s/.test(piece) ? spaceAt(index) : classOf(piece)))
-    .join(`${unquoted}*`);
+  const sources = pieces.map((piece, index) => {
+    const source = /\s/.test(piece) ? spaceAt(index) : classOf(piece);
+    return index === 0 ? source : `${unquoted}*${source}`;
+  });
   const [before, after] = edgesOf(text);
-  return new RegExp(before + source + after, "gu");
+  const whole = [before, ...sources, after];
+  const first = new RegExp(whole.splice(0, mostPieces).join(""), "gu");
+  const others: RegExp[] = [];
+  while (whole.length > 0) others.push(new RegExp(whole.splice(0, mostPieces).join(""), "uy"));
+  return (searched) =>
+    Array.from(searched.matchAll(first)).flatMap(({ index, 0: { length } }) => {
+      let end = index + length;
+      for (const next of others) {
+        next.lastIndex = end;
+        if (!next.test(searched)) return [];
+        end = next.lastIndex;
+      }
+      return { index, text: searched.slice(index, end) };
+    });
 }
 
 /** A line break is a blank only to who has read it as one, as in the cell of a table. */

@@ -112,8 +112,8 @@ export function keepMovedTables(before: DocumentTree, after: DocumentTree): Docu
     children: section.children.flatMap((block) => {
       if (isEmptied(block)) return [];
       if (!("table" in block) || block.table.sourceId) return block;
-      const text = looseMatcher(linesOf(block));
-      const at = gone.findIndex((each) => linesOf(each).replace(text, "") === "");
+      const match = looseMatcher(linesOf(block));
+      const at = gone.findIndex((each) => match(linesOf(each))[0]?.text === linesOf(each));
       return at < 0 ? block : gone.splice(at, 1);
     }),
   }));

@@ -236,7 +236,7 @@ function changesOfRow(
   if (!isRow || old.length !== written.length) return undefined;
   const quotes = old.map((cell) => textOf(readWords(cell)));
   const holds = (cell: string | undefined, text: string) =>
-    text === "" ? cell === "" : cell !== undefined && cell.search(looseMatcher(text)) >= 0;
+    text === "" ? cell === "" : cell !== undefined && looseMatcher(text)(cell).length > 0;
   const start = cells.findIndex((_, index) =>
     quotes.every((text, offset) => holds(cells[index + offset], text)),
   );

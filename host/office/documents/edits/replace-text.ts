@@ -59,10 +59,10 @@ export function replaceInParagraphs(
   { find, heading, isLine, hasSign, place, write }: TextChange,
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
-  const matches = Array.from(joined.matchAll(looseMatcher(find))).filter(
-    ({ index, 0: { length: size } }) =>
+  const matches = looseMatcher(find)(joined).filter(
+    ({ index, text }) =>
       (!isLine || lineBefore(joined, index).trim() === "") &&
-      (isLine !== "whole" || isBreak(joined[index + size])),
+      (isLine !== "whole" || isBreak(joined[index + text.length])),
   );
   if (matches.length === 0) return undefined;
 
@@ -91,7 +91,7 @@ export function replaceInParagraphs(
   };
   let at = 0;
   for (const match of matches) {
-    const end = match.index + match[0].length;
+    const end = match.index + match.text.length;
     const [above, below] = [joined[match.index - 1], joined[end]];
     const written = write({
       isInLine: lineBefore(joined, match.index) !== "",
@@ -119,8 +119,8 @@ export function replaceInParagraphs(
     // In Markdown, a further line of an item stands below its text.
     const room = above === "\n" ? written[0]?.runs[0] : undefined;
     if (room) room.text = room.text.trimStart();
-    const lines = joinLines(match[0], written, { breaksLines, quote: find });
-    const placed = placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn });
+    const lines = joinLines(match.text, written, { breaksLines, quote: find });
+    const placed = placeLines(match.text, lines, { first: placeOf(match.index), isInLine, goesOn });
     append(
       placed.map((line) => ({
         ...line,
