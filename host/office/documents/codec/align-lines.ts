@@ -1,5 +1,11 @@
-/** So many pairs of lines are compared; a longer text keeps its order. */
+import { diffArrays } from "diff";
+
+/** So many pairs of lines are compared. In a longer text, those that have stayed tell where the others belong. */
 const maxPairs = 40_000;
+/** Beyond so many changed lines, a longer text keeps its order. */
+const maxChangedLines = 4000;
+
+type IsAsDeep = (line: number, at: number) => boolean;
 
 /**
  * For each new line the old one that it changes, so that a line between two others begins a paragraph of
@@ -9,10 +15,9 @@ export function alignLines(
   old: readonly string[],
   lines: readonly string[],
   /** Whether both stand equally deep in a list. That counts more than a few common words. */
-  isAsDeep: (line: number, at: number) => boolean = () => false,
+  isAsDeep: IsAsDeep = () => false,
 ): (number | undefined)[] {
-  if (old.length * lines.length > maxPairs)
-    return lines.map((_, index) => (index < old.length ? index : undefined));
+  if (old.length * lines.length > maxPairs) return alignLongText(old, lines, isAsDeep);
   const [before, after] = [old, lines].map((texts) => texts.map(wordsOf)) as [Words[], Words[]];
   /** How well the lines from here on can be paired. */
   const best = Array.from({ length: lines.length + 1 }, () =>
@@ -35,6 +40,36 @@ export function alignLines(
     }
     return undefined;
   });
+}
+
+function alignLongText(
+  old: readonly string[],
+  lines: readonly string[],
+  isAsDeep: IsAsDeep,
+): (number | undefined)[] {
+  const changes = diffArrays([...old], [...lines], { maxEditLength: maxChangedLines }) ?? [];
+  if (changes.every(({ added, removed }) => added || removed))
+    return lines.map((_, index) => (index < old.length ? index : undefined));
+  const places: (number | undefined)[] = [];
+  let [from, at, line] = [0, 0, 0];
+  const alignChanged = () => {
+    const start = places.length;
+    const changed = alignLines(old.slice(from, at), lines.slice(start, line), (index, place) =>
+      isAsDeep(index + start, place + from),
+    );
+    for (const place of changed) places.push(place === undefined ? undefined : place + from);
+  };
+  for (const { value, added, removed } of changes) {
+    if (!added && !removed) {
+      alignChanged();
+      for (const index of value.keys()) places.push(at + index);
+    }
+    if (!added) at += value.length;
+    if (!removed) line += value.length;
+    if (!added && !removed) from = at;
+  }
+  alignChanged();
+  return places;
 }
 
 export type Words = ReadonlySet<string>;

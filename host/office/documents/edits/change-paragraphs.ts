@@ -52,11 +52,12 @@ function withoutNumber(
 
 /** A heading or an item that is written as something else is none any more, unless its own number stands there. */
 export const losesLook = (paragraph: Paragraph, changed: ChangedParagraph): boolean =>
-  paragraph.heading && changed.numbering
+  Boolean(changed.heading && !paragraph.heading && paragraph.numbering) ||
+  (paragraph.heading && changed.numbering
     ? !(paragraph.number && changed.numbering.isOrdered && !changed.numbering.level)
     : Boolean(
         changed.losesSign && (paragraph.heading ?? paragraph.numbering ?? paragraph.bullet),
-      ) && textOf(withoutNumber(changed, paragraph)) === changed.text;
+      ) && textOf(withoutNumber(changed, paragraph)) === changed.text);
 
 /** The paragraph itself when the new text says what it already has. */
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {

@@ -260,6 +260,12 @@ test.each([
   await expect(change(file, withoutSign)).rejects.toThrow("quote the whole line");
 });
 
+test("a clause that becomes a heading is counted as one", async () => {
+  const file = await fileOf("# Scope", "1 Cleaning", "1 Price");
+  const { text } = await change(file, { find: "  2. Price", replace: "# Price" });
+  expect(text).toMatch(/# Price <!-- number: § 2 -->$/);
+});
+
 test("a new first clause below a heading belongs to the list that it begins", async () => {
   const heading = words("Terms", false, { heading: "Heading1" });
   const children = [heading, words("Mix", false, counted), words("Bake", false, counted)];

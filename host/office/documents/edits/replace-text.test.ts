@@ -76,3 +76,10 @@ test.each([
   const result = replaceInParagraphs(["SC Construcţii Braşov SRL"], inPlace(find, replace));
   expect(result?.paragraphs[0]?.text).toBe(`SC ${expected} SRL`);
 });
+
+test("in a long text, too, a line that is added leaves the others what they were", () => {
+  const lines = Array.from({ length: 250 }, (_, number) => `Clause ${number}`);
+  const changed = ["New", ...lines.slice(0, 120), "Clause 120, changed", ...lines.slice(121)];
+  const result = replaceInParagraphs(lines, inPlace(lines.join("\n"), changed.join("\n")));
+  expect(result?.paragraphs.map(({ from }) => from)).toEqual([0, ...lines.keys()]);
+});
