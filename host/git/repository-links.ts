@@ -63,19 +63,21 @@ async function followFile(folder: string, name: string): Promise<string | undefi
   return followPath(isAbsolute(path) ? path : `${folder}/${path}`);
 }
 
+const includes = [/\[include/i, "includes another file, which may name programs to run"] as const;
+
 /** What no variable can keep git from obeying. A pull may replace an included file, and the next command runs what that names. */
-const alwaysObeyed: [file: string, words: RegExp][] = [
-  ["rebase-merge/git-rebase-todo", /^\s*(x|exec)\s/m],
-  ["config", /\[include/i],
-  ["config.worktree", /\[include/i],
+const alwaysObeyed: [file: string, words: RegExp, reason: string][] = [
+  ["rebase-merge/git-rebase-todo", /^\s*(x|exec)\s/m, "has commands to run"],
+  ["config", ...includes],
+  ["config.worktree", ...includes],
 ];
 
 export async function assertNothingObeyed(project: string): Promise<void> {
   const found = await findRepository(project).catch(() => null);
   for (const place of [found?.repository ?? [], found?.shared ?? []].flat())
-    for (const [file, words] of alwaysObeyed)
+    for (const [file, words, reason] of alwaysObeyed)
       if (words.test((await readProjectText(place, file)) ?? ""))
-        throw preconditionError(`Git would run what ${join(place, file)} names.`);
+        throw preconditionError(`${join(place, file)} ${reason}.`);
 }
 
 async function followPath(path: string): Promise<string> {

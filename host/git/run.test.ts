@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -179,7 +180,7 @@ test("a git that would ignore our settings is not used", async () => {
   writeFileSync(join(old, "bin/git"), "#!/bin/sh\necho git version 2.30.2", { mode: 0o755 });
   vi.stubEnv("LOCAL_GIT_DIRECTORY", old);
   await expect(runGit(["status"], app.path)).rejects.toThrow("needs git 2.31 or newer");
-  expect(await withSafeGit(app.path, {})).toEqual({ GIT_DIR: devNull });
+  expect((await withSafeGit(app.path, {})).GIT_DIR).toContain("needs git 2.31 or newer");
 });
 
 test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(
@@ -363,16 +364,19 @@ test("no rebase, and no tool for differences, takes a program from a folder of d
 
   expect(await withSafeGit(app.path, {})).not.toHaveProperty("GIT_DIR");
   app.write({ ".git/rebase-merge/git-rebase-todo": "pick a A\n exec touch ran\n" });
-  expect(await withSafeGit(app.path, {})).toEqual({ GIT_DIR: devNull });
+  expect((await withSafeGit(app.path, {})).GIT_DIR).toMatch(/git-rebase-todo has commands to run/);
   rmSync(join(app.path, ".git/rebase-merge"), { recursive: true });
 });
 
-test("among documents, git obeys no settings that a pull could replace", async () => {
-  const isUsed = async () => !("GIT_DIR" in (await withSafeGit(app.path, {})));
+test("among documents, git obeys no settings that a pull could replace, and says so", async () => {
+  const readStatus = async () => {
+    const env = { ...process.env, ...(await withSafeGit(app.path, {})) };
+    return spawnSync("git", ["status"], { cwd: app.path, env, encoding: "utf8" }).stderr;
+  };
   app.git("config", "includeIf.onbranch:other.path", "../more");
-  expect(await isUsed()).toBe(false);
+  expect(await readStatus()).toMatch(/^fatal: .*\.git\/config includes another file/);
   app.git("config", "--unset", "includeIf.onbranch:other.path");
-  expect(await isUsed()).toBe(true);
+  expect(await readStatus()).toBe("");
 });
 
 test("hooks that settings name run only for what the user does himself", async () => {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import {
   conflictError,
+  errorMessage,
   externalError,
   preconditionError,
   type VelkrinStudioError,
@@ -162,9 +163,13 @@ export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<
       [`GIT_CONFIG_KEY_${count}`]: "protocol.file.allow",
       [`GIT_CONFIG_VALUE_${count}`]: "never",
     };
-  } catch {
-    // For git there is no repository then.
-    return { ...env, GIT_DIR: devNull };
+  } catch (error) {
+    // For git there is no repository then. It prints this place, and so the reason.
+    const reason = errorMessage(error).replaceAll("..", "…");
+    return {
+      ...env,
+      GIT_DIR: `${devNull}/Here only the user can run git, in a terminal: ${reason}`,
+    };
   }
 }
 
