@@ -246,6 +246,7 @@ test("the user is told once what a command may obey in a folder of documents", a
   };
   expect(await obeysOf("npx prettier letter.md")).toBeUndefined();
   expect(await obeysOf("sh -c 'cd ..; make'")).toEqual([".."]);
+  expect(await obeysOf("sh -c 'cd old && make && cd .. && make'")).toBeUndefined();
   const setFolder = (directory: string) =>
     db.update(apps).set({ type: "chat", directory }).where(eq(apps.id, id)).run();
   setFolder(folder);

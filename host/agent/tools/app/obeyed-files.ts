@@ -202,14 +202,19 @@ function findOtherPlaces({ command, args = [] }: Program, folder: string): strin
   const words = [command, ...args];
   // A script has its own quotes.
   const options = words.map((word, index) => (words[index - 1] === "-C" ? `"${word}"` : word));
-  const places = Array.from(options.join(" ").matchAll(entering), ([, ...paths]) =>
-    (paths.find(Boolean) ?? "").replaceAll("\\ ", " ").replace(/^(~|\$HOME)(?=\/|$)/, homedir()),
-  );
-  return places
-    .map((path) => resolve(folder, path))
-    .filter((path) => existsSync(path))
-    .map((path) => realpathSync(path))
-    .filter((path) => !isWithin(folder, path) && !isWithin(path, homedir()));
+  const found = new Set<string>();
+  let place = folder;
+  for (const [entry, ...paths] of options.join(" ").matchAll(entering)) {
+    const path = (paths.find(Boolean) ?? "")
+      .replaceAll("\\ ", " ")
+      .replace(/^(~|\$HOME)(?=\/|$)/, homedir());
+    // A subshell ends where it began.
+    const next = [place, folder].map((from) => resolve(from, path)).find((one) => existsSync(one));
+    if (!next) continue;
+    found.add(realpathSync(next));
+    if (!entry.startsWith("-C")) place = next;
+  }
+  return [...found].filter((path) => !isWithin(folder, path) && !isWithin(path, homedir()));
 }
 
 /** What a shell may put in the place of a word such as `old/*.py`. */
