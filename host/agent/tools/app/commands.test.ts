@@ -293,6 +293,8 @@ test("the user is told once what a command may obey in a folder of documents", a
     );
   await turn.call("write_file", { file_path: "own.py", content: "" });
   expect(await obeysOf("python3 own.py")).toBeUndefined();
+  await obeysOf("ln -s /bin/true python", "accept-once");
+  expect(await obeysOf("./python")).not.toContain("python");
   writeFiles(folder, { "pandas/__init__.py": "" });
   expect(await obeysOf("python3 own.py")).toEqual(["pandas/__init__.py"]);
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);

@@ -30,7 +30,7 @@ const heedless = new Set(
 /** Some name programs in plain data, as `.prettierrc` its plugins and `package.json` what `npx` starts. */
 const obeyed = new RegExp(
   [
-    String.raw`^(node_modules|\.venv|\.config|\.Rprofile|\.Renviron|latexmkrc|\w+file)$`,
+    String.raw`^(node_modules|\.?venv|\.config|\.Rprofile|\.Renviron|latexmkrc|\w+file)$`,
     String.raw`^((package|deno|composer)\.jsonc?|(build|delegates|pom)\.xml|(conf|conftest|setup)\.py|requirements.*\.txt)$`,
     String.raw`^\..*(rc|\.([cm]?[jt]s|json[c5]?))$`,
     String.raw`\.(config\.\w+|toml|ya?ml|cfg|gradle(\.kts)?)$`,
@@ -107,7 +107,8 @@ interface Program {
 
 export async function noteOwnFile(path: string): Promise<void> {
   if (!extname(path) || [obeyed, script].some((names) => names.test(basename(path))))
-    ownFiles.add(await findRealPath(path));
+    // Of a link, the place: `venv/bin/python` leads to the installed one.
+    ownFiles.add(join(await findRealPath(dirname(path)), basename(path)));
 }
 
 interface UnknownObeyed {
