@@ -668,6 +668,21 @@ test("a reference to a point is written anew with the number of its clause", asy
   expect(markup).toMatch(/REF Oil[^/]*1\.1\(c\)/);
 });
 
+test("a reference that is only copied below a new clause follows its own", async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const file = await fileOf(
+    "0 Sale",
+    "1 Keys",
+    `1 ${run("See ")}<w:fldSimple w:instr=" REF rent \\r ">${run("1.3")}</w:fldSimple>`,
+    `1 <w:bookmarkStart w:id="1" w:name="rent"/>${run("Rent")}<w:bookmarkEnd w:id="1"/>`,
+  );
+  const { written } = await change(file, {
+    find: "  1. Keys\n  2. See 1.3",
+    replace: "  1. Keys\n  2. Pets\n  3. See 1.3",
+  });
+  expect(partsOf(written)["word/document.xml"]).toContain("REF rent");
+});
+
 test("sentences that differ only in their references show those of a text that is written anew", async () => {
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
   const section = (title: string, number: number) => [

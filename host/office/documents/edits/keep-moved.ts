@@ -68,7 +68,7 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
       ? { ...paragraph, sourceId: undefined, follows: sourceId }
       : paragraph;
   };
-  // Below another clause than before, "See 5.1" is hardly the old sentence, though that said the same.
+  // Below another old clause than before, "See 5.1" is hardly the old sentence, though that said the same.
   const isFilled = (each: Paragraph) => read(each).trim() !== "";
   const filled = [...old.values()].filter(isFilled).map(({ sourceId }) => sourceId);
   const above = new Map(filled.map((id, at) => [id, filled[at - 1]]));
@@ -77,7 +77,7 @@ export function keepMoved(before: DocumentTree, after: DocumentTree): DocumentTr
     const identified = identify(paragraph);
     const { sourceId } = identified;
     const isInPlace = above.get(sourceId) === last;
-    if (isFilled(identified)) last = sourceId ?? "";
+    if (isFilled(identified) && sourceId) last = sourceId;
     return isInPlace || !sourceId || old.get(sourceId) === paragraph
       ? identified
       : { ...identified, hasWrittenNumbers: true };

@@ -1,4 +1,4 @@
-import { inFormOf } from "#bridge/shared/letter-forms.ts";
+import { inFormOf, lettersWithForms } from "#bridge/shared/letter-forms.ts";
 import { alignLines } from "../codec/align-lines.ts";
 import { objectSigns } from "../model/object-marks.ts";
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
@@ -209,9 +209,10 @@ function joinLines(
   { breaksLines, quote }: { breaksLines: boolean; quote: string },
 ): WrittenLine[] {
   const joined: WrittenLine[] = [];
+  const forms = lines.length > 1 ? lettersWithForms(old) : old;
   for (const [index, line] of lines.entries()) {
     const { heading, numbering, block } = line;
-    const runs = line.runs.map((run) => ({ ...run, text: inFormOf(old, run.text) }));
+    const runs = line.runs.map((run) => ({ ...run, text: inFormOf(forms, run.text) }));
     const isPlain = !heading && !numbering && !block;
     if (index > 0 && isPlain && line.isNextLine && breaksLines)
       joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
