@@ -34,7 +34,6 @@ import {
 } from "#bridge/shared/office/typed-columns.ts";
 import { withPlainSigns } from "#bridge/shared/office/typed-number.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
-import { joinFields } from "../delimited-text.ts";
 import { asUserWrites, withSign } from "../foreign-values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
@@ -277,10 +276,14 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
     if (read && (isRagged || read.length === cols)) return read.line;
     if (cols > 1 && lengths[row] === 1 && fields[0] === "") return "";
     const kept = fields.slice(0, isRagged ? lengths[row] : cols);
-    return joinFields(kept, delimiter, (field, col) => {
+    const inQuotes = (field: string, col: number) => {
       const cell = sheet.grid[row]?.[col] ?? blankCell;
+      if (field.includes(delimiter) || /["\r\n]/.test(field)) return true;
       return isEmptyField(cell) ? cell === quotedEmptyField : quoted.has(kindOf(field));
-    });
+    };
+    return kept
+      .map((field, col) => (inQuotes(field, col) ? `"${field.replaceAll('"', '""')}"` : field))
+      .join(delimiter);
   });
   return written.join(lineEnd) + (endsWithLineEnd ? lineEnd : "");
 }

@@ -1,11 +1,18 @@
 import { expect, test } from "vitest";
-import { cellsToPaste, parseTsv } from "./clipboard.ts";
+import { cellsToPaste, gridToTsv, parseTsv } from "./clipboard.ts";
 
 test.each([
   ["", [[""]]],
   ["a\t\r\n\r\nb\r\n", [["a", ""], [""], ["b"]]],
   ['"x\n""y""\t"z\t5" disk\t', [['x\n"y"\tz', '5" disk', ""]]],
 ])("%j is read as %j", (text, rows) => {
+  expect(parseTsv(text)).toEqual(rows);
+});
+
+test("copied cells have quotes only where they would be read otherwise", () => {
+  const rows = [['5" disk', '"new"', "two\nlines", 'a\t"b"', ""]];
+  const text = gridToTsv(rows);
+  expect(text.split("\t")[0]).toBe('5" disk');
   expect(parseTsv(text)).toEqual(rows);
 });
 

