@@ -1,4 +1,3 @@
-import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -180,7 +179,7 @@ test("a git that would ignore our settings is not used", async () => {
   writeFileSync(join(old, "bin/git"), "#!/bin/sh\necho git version 2.30.2", { mode: 0o755 });
   vi.stubEnv("LOCAL_GIT_DIRECTORY", old);
   await expect(runGit(["status"], app.path)).rejects.toThrow("needs git 2.31 or newer");
-  expect((await withSafeGit(app.path, {})).GIT_DIR).toContain("needs git 2.31 or newer");
+  expect((await withSafeGit(app.path, {})).refusal).toContain("needs git 2.31 or newer");
 });
 
 test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(
@@ -362,21 +361,20 @@ test("no rebase, and no tool for differences, takes a program from a folder of d
   await runGitChecked(["rebase", "main"], app.path);
   expect(existsSync(join(app.path, "ran"))).toBe(false);
 
-  expect(await withSafeGit(app.path, {})).not.toHaveProperty("GIT_DIR");
+  expect((await withSafeGit(app.path, {})).env).not.toHaveProperty("GIT_DIR");
   app.write({ ".git/rebase-merge/git-rebase-todo": "pick a A\n exec touch ran\n" });
-  expect((await withSafeGit(app.path, {})).GIT_DIR).toMatch(/git-rebase-todo has commands to run/);
+  expect((await withSafeGit(app.path, {})).refusal).toMatch(/git-rebase-todo has commands to run/);
   rmSync(join(app.path, ".git/rebase-merge"), { recursive: true });
 });
 
-test("among documents, git obeys no settings that a pull could replace, and says so", async () => {
-  const readStatus = async () => {
-    const env = { ...process.env, ...(await withSafeGit(app.path, {})) };
-    return spawnSync("git", ["status"], { cwd: app.path, env, encoding: "utf8" }).stderr;
-  };
+test("among documents, git obeys no settings that a pull could replace", async () => {
   app.git("config", "includeIf.onbranch:other.path", "../more");
-  expect(await readStatus()).toMatch(/^fatal: .*\.git\/config includes another file/);
+  expect(await withSafeGit(app.path, {})).toEqual({
+    env: { GIT_DIR: devNull },
+    refusal: expect.stringMatching(/\.git\/config includes another file/),
+  });
   app.git("config", "--unset", "includeIf.onbranch:other.path");
-  expect(await readStatus()).toBe("");
+  expect((await withSafeGit(app.path, {})).env).not.toHaveProperty("GIT_DIR");
 });
 
 test("hooks that settings name run only for what the user does himself", async () => {

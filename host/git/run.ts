@@ -146,7 +146,10 @@ const readWith =
  * The variables for another program that may start git anywhere in a folder of documents: whoever made that
  * folder has no say in what runs, by hooks or by the settings of a repository.
  */
-export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
+export async function withSafeGit(
+  cwd: string,
+  env: NodeJS.ProcessEnv,
+): Promise<{ env: NodeJS.ProcessEnv; refusal?: string }> {
   const git = findGit();
   const ownEnv = gitEnvironment(git, cwd);
   try {
@@ -157,19 +160,16 @@ export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<
     const safe = await withoutRepositoryPrograms(cwd, env, read, { others });
     // Where a remote is a folder, git runs its hooks here, and hands on none of our variables.
     const count = Number(safe.GIT_CONFIG_COUNT);
-    return {
-      ...safe,
+    const withoutFolders = {
       GIT_CONFIG_COUNT: String(count + 1),
       [`GIT_CONFIG_KEY_${count}`]: "protocol.file.allow",
       [`GIT_CONFIG_VALUE_${count}`]: "never",
     };
+    return { env: { ...safe, ...withoutFolders } };
   } catch (error) {
-    // For git there is no repository then. It prints this place, and so the reason.
-    const reason = errorMessage(error).replaceAll("..", "…");
-    return {
-      ...env,
-      GIT_DIR: `${devNull}/Here only the user can run git, in a terminal: ${reason}`,
-    };
+    // For git there is no repository then.
+    const refusal = `Here only the user can run git, in a terminal: ${errorMessage(error)}`;
+    return { env: { ...env, GIT_DIR: devNull }, refusal };
   }
 }
 

@@ -226,6 +226,9 @@ test.each([
   expect(inputPreview).toMatch(directory ? /"\.\.\/\.git"/ : /backup\.git\/hooks"/);
   expect(await pushing).toContain("code 0");
   unlinkSync(ran);
+  git("config", "include.path", "../more");
+  expect(await run("diff")).toContain("config includes another file");
+  git("config", "--unset", "include.path");
 
   if (repository === ".") return;
   git("config", "core.worktree", host.home);

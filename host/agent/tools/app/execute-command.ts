@@ -81,7 +81,7 @@ export const executeCommandTool = defineTool({
     };
   },
   async run(input, call) {
-    const { result, variables } = await runCommand(input, call);
+    const { result, variables, gitRefusal } = await runCommand(input, call);
     // Nobody knows which files the command has changed.
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
@@ -103,7 +103,11 @@ export const executeCommandTool = defineTool({
     const { code, timedOut, aborted } = result;
     // In any language of git.
     const isRefused = code === 128 && /\W["'«„]file\W/.test(shown) && !mayRunToolsOf(call.appId);
-    const report = [end, shown, isRefused && refusedRemote].filter(Boolean).join("\n");
+    // Some of its commands then only print how to use them, or nothing.
+    const isAboutGit = /\bgit /.test([input.command, ...(input.args ?? []), shown].join(" "));
+    const report = [end, shown, isRefused && refusedRemote, isAboutGit && gitRefusal]
+      .filter(Boolean)
+      .join("\n");
     if (code !== 0 || timedOut || aborted)
       throw new ToolFailure(report, { exitCode: code ?? undefined });
     return report;
@@ -147,7 +151,11 @@ interface Command {
 function runCommand(
   { command, args = [], timeout_seconds }: Command,
   { appId, requestId, abortSignal, begin }: ToolCall,
-): Promise<{ result: BufferedProcessResult; variables: NodeJS.Dict<string> }> {
+): Promise<{
+  result: BufferedProcessResult;
+  variables: NodeJS.Dict<string>;
+  gitRefusal: string | undefined;
+}> {
   return appOperationCoordinator.run(
     {
       appId,
@@ -173,7 +181,12 @@ function runCommand(
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
       };
-      const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
+      let gitRefusal: string | undefined;
+      const safeEnv = async () => {
+        const safe = await withSafeGit(folder, env);
+        gitRefusal = safe.refusal;
+        return withSafePython(folder, safe.env);
+      };
       const own = { ...(changesPackages.test(line) && installation), words: line, output: "" };
       const run = async () => {
         const result = await spawnBuffered({
@@ -202,7 +215,7 @@ function runCommand(
       const isApp = mayRunToolsOf(appId);
       if (!isApp) for (const { path } of changes) await noteOwnFile(join(folder, path));
       await rememberObeyed({ command, args }, folder, isApp);
-      return { result, variables };
+      return { result, variables, gitRefusal };
     },
   );
 }
