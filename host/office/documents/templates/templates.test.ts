@@ -161,6 +161,13 @@ test("the merge fields of an own document are filled, and no longer fields", asy
     "<w:body>",
     `<w:body><w:p>${run("<w:t>An «Lux» </w:t>")}${complex}${simple}</w:p>`,
   );
+  const relationships = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  parts["word/settings.xml"] = parts["word/settings.xml"]!.replace(
+    "<w:zoom",
+    `<w:mailMerge><w:query w:val="SELECT * FROM debtors.csv"/><w:dataSource xmlns:r="${relationships}" r:id="rId1"/></w:mailMerge>$&`,
+  );
+  parts["word/_rels/settings.xml.rels"] =
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${relationships}/mailMergeSource" Target="file:///C:/Shop/debtors.csv" TargetMode="External"/></Relationships>`;
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const template = await openFileTemplate("docx", zipSync(Object.fromEntries(entries)));
   const given = { "«Kunde Nr»": "Ann", Ort: ", Köln" };
@@ -169,7 +176,7 @@ test("the merge fields of an own document are filled, and no longer fields", asy
   const filled = await template.generate(values);
   const [first] = (await officeParsers.docx(filled)).sections[0]!.children;
   expect(collectOfficeText(first).join("")).toBe("An «Lux» Ann, Köln");
-  expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
+  expect(Object.values(partsOf(filled)).join("")).not.toMatch(/MERGEFIELD|debtors/);
 });
 
 test("an address without a second line has no gap, and values stay beside their labels", async () => {

@@ -4,7 +4,7 @@ import { escapeXml, outerXml, replaceInside, type Replacement } from "../xml-wri
 import { type Field, fieldsIn, runsOfField } from "./fields.ts";
 import { w } from "./markup.ts";
 
-const partWithFields = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
+const partOfMerge = /^word\/(?:document|header\d*|footer\d*|settings)\.xml$/;
 const fieldName = /^\s*MERGEFIELD\s+(?:"([^"]+)"|(\S+))/i;
 /** Such as \# "#,##0.00" and \@ "dd.MM.yyyy". */
 const fieldFormat = /\\[#@]\s*(?:"([^"]+)"|(\S+))/;
@@ -22,11 +22,14 @@ export interface MergeTexts {
 export function writeMergeFieldsAsTexts(source: Uint8Array): MergeTexts {
   const archive = OfficePackage.open(source);
   const formats = new Map<string, string>();
-  for (const path of archive.paths.filter((each) => partWithFields.test(each))) {
+  for (const path of archive.paths.filter((each) => partOfMerge.test(each))) {
     const root = archive.xml(path);
-    const replacements = descendants(root, "p")
+    const texts = descendants(root, "p")
       .flatMap(fieldsIn)
       .flatMap((field) => writeAsText(field, formats));
+    // Whoever gets a letter would be asked for the list of all recipients, and told where it is.
+    const links = descendants(root, "mailMerge").map((merge): Replacement => [merge, ""]);
+    const replacements = [...texts, ...links];
     if (replacements.length > 0) archive.setContent(path, replaceInside(root, replacements));
   }
   return { bytes: archive.toBytes(), formats };
