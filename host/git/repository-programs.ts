@@ -6,6 +6,7 @@ import { preconditionError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { writeIgnoreRules } from "./ignore-rules.ts";
+import { writeOwnHooks } from "./own-hooks.ts";
 import { assertOwnRepository, findRepository, isEndless } from "./repository-links.ts";
 
 type Setting = readonly [key: string, value: string];
@@ -159,9 +160,10 @@ export async function withoutRepositoryPrograms(
   const ofThis = [...override.settings, ...disableHooks(override, withHooks), ...override.signing];
   const settings = keepContents(cwd, [...inEveryRun, ...ofThis, ...ofInner], storesFiles);
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
-  if (!withHooks) settings.push(["core.hooksPath", devNull]);
+  if (!withHooks) settings.push(["core.hooksPath", await writeOwnHooks()]);
   // The hooks of an app that runs in a container would run outside it.
-  else if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
+  else if (appsAreIsolated())
+    settings.push(["core.hooksPath", override.userHooks ?? (await writeOwnHooks())]);
   if (await hasLostModes(places)) settings.push(["core.fileMode", "false"]);
 
   const first = Number(env.GIT_CONFIG_COUNT ?? 0);

@@ -377,6 +377,20 @@ test("among documents, git obeys no settings that a pull could replace", async (
   expect((await withSafeGit(app.path, {})).env).not.toHaveProperty("GIT_DIR");
 });
 
+test("a push sends the files of Git LFS, also where no hook of the project runs", async () => {
+  const programs = join(app.home, "programs");
+  mkdirSync(programs);
+  writeFileSync(join(programs, "git-lfs"), '#!/bin/sh\necho "$@" > sent', { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
+  const remote = join(app.home, "remote.git");
+  app.git("init", "--quiet", "--bare", remote);
+  await runGitChecked(["push", remote, "main"], app.path);
+  expect(existsSync(join(app.path, "sent"))).toBe(false);
+  mkdirSync(join(app.path, ".git/lfs"));
+  await runGitChecked(["push", remote, "main:other"], app.path);
+  expect(readFileSync(join(app.path, "sent"), "utf8")).toContain(`pre-push ${remote}`);
+});
+
 test("hooks that settings name run only for what the user does himself", async () => {
   app.git("config", "hook.Check all.command", "touch ran");
   app.git("config", "--global", "hook.own.command", "touch ran");
