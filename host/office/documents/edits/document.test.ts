@@ -719,6 +719,30 @@ test("a contract of several pages is written anew at once", async () => {
   );
 });
 
+test.each([
+  ["2. Costs", "2. Pets\n3. Costs", "  1. See clause 2.\n2. Pets\n3. Costs"],
+  ["Sale\n  1. See clause 2.", "Sale, as clause 2 says", "1. Sale, as clause 2 says\n2. Costs"],
+])("%j becomes %j below or in a clause of a list", async (find, replace, expected) => {
+  const file = await fileOf("0 Sale", "1 See clause 2.", "0 Costs");
+  const { text } = await change(file, { find, replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(expected);
+});
+
+test("the number of a new caption is counted as those of the others, and that of a sentence is not", async () => {
+  const caption = (number: number) =>
+    `<w:r><w:t xml:space="preserve">Figure </w:t></w:r><w:fldSimple w:instr=" SEQ Figure "><w:r><w:t>${number}</w:t></w:r></w:fldSimple><w:r><w:t>: Map</w:t></w:r>`;
+  const file = await fileOf(caption(1), "Text", caption(2));
+  const { written } = await change(file, {
+    find: "Text",
+    replace: "Figure 2 is new.\n\nFigure 2: Plan\n\nText",
+  });
+  const markup = partsOf(written)["word/document.xml"]!;
+  expect(markup.match(/SEQ Figure|(?<=>)[^<>]+(?=<\/w:t>)/g)?.join("|")).toBe(
+    "Figure |SEQ Figure|1|: Map|Figure 2 is new.|Figure |SEQ Figure|2|: Plan|Text|Figure |SEQ Figure|2|: Map",
+  );
+  expect(await validationErrors(written, "docx")).toEqual(await validationErrors(file, "docx"));
+});
+
 /** A picture or an equation, as it is in a file. */
 const objectOf = (name: string) =>
   name.includes("=")

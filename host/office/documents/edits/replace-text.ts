@@ -47,6 +47,10 @@ export interface TextChange {
   write(surroundings: Surroundings): WrittenLine[];
 }
 
+/** "See clause 4." above "Costs" is no "4. Costs". */
+const signOfLine = /^\s*(?:[-*+]|#+|\d+[.)])[^\S\n]/;
+const signAlone = new RegExp(`^\\s*\\S+[^\\S${paragraphEnd}]*${paragraphEnd}`);
+
 type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
 
 /**
@@ -61,6 +65,7 @@ export function replaceInParagraphs(
   const joined = texts.join(paragraphEnd);
   const matches = looseMatcher(find)(joined).filter(
     ({ index, text }) =>
+      !(signOfLine.test(find) && signAlone.test(text)) &&
       (!isLine || lineBefore(joined, index).trim() === "") &&
       (isLine !== "whole" || isBreak(joined[index + text.length])),
   );
@@ -161,10 +166,11 @@ function placeLines(
   { first, isInLine, goesOn }: { first: number; isInLine: boolean; goesOn: boolean },
 ): PlacedLine[] {
   const old = quoted.split(paragraphEnd);
+  const { quotedDepths = [], isQuotedPlain } = lines[0] ?? {};
+  const isInFirst = isInLine || Boolean(isQuotedPlain && lines.length === 1);
   // What stands before the quote in its first paragraph, and behind it in its last one, stays there.
-  const [start, end] = [Number(isInLine), Number(goesOn && old.length > 1 && lines.length > 1)];
+  const [start, end] = [Number(isInFirst), Number(goesOn && old.length > 1 && lines.length > 1)];
   const texts = lines.map(({ runs }) => textOf(runs));
-  const { quotedDepths = [] } = lines[0] ?? {};
   const filled = [...old.keys()].filter((at) => old[at]);
   const depthAt = (at: number) =>
     filled.length === quotedDepths.length ? quotedDepths[filled.indexOf(at)] : undefined;
@@ -177,7 +183,7 @@ function placeLines(
     },
   );
   const places = [
-    ...(isInLine ? [0] : []),
+    ...(isInFirst ? [0] : []),
     ...aligned.map((place) => (place === undefined ? undefined : place + start)),
     ...(end ? [old.length - 1] : []),
   ];
@@ -194,7 +200,8 @@ function placeLines(
     last = place;
     const [depth, written] = [depthAt(place), line.numbering?.level];
     const deeper = depth === undefined || written === undefined ? undefined : written - depth;
-    return [...empty, { ...line, from: first + place, deeper }];
+    const losesSign = line.losesSign && !(isQuotedPlain && place === 0);
+    return [...empty, { ...line, from: first + place, deeper, losesSign }];
   });
 }
 

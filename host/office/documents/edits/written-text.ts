@@ -35,6 +35,8 @@ export interface WrittenLine extends LineLook {
   runs: WrittenRun[];
   /** In the first line of a new text: how deep each quoted paragraph is written, if it is an item. */
   quotedDepths?: (number | undefined)[];
+  /** In the first line of a new text: the quote begins with the words of a paragraph, whatever sign that has. */
+  isQuotedPlain?: boolean;
   /** No empty line stands above it: where the text of the file breaks lines within a paragraph, it belongs to the one above. */
   isNextLine?: boolean;
 }
@@ -188,6 +190,7 @@ export function readReplacement(
   const quotedDepths = quoted
     .filter(({ isNextLine }) => !isNextLine)
     .map(({ numbering }) => numbering && (numbering.level ?? 0));
+  const isQuotedPlain = quoted[0] && !quoted[0].numbering && !quoted[0].heading;
   const headingAt = lines.findIndex(({ heading }) => heading);
   const said = lines.map((line, index) => ({
     ...(isMarked ? withAllSaid(line) : line),
@@ -196,7 +199,7 @@ export function readReplacement(
     ...((isList || hasHeading) && !line.numbering && !line.heading && { losesSign: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
     ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
-    ...(index === 0 && { quotedDepths }),
+    ...(index === 0 && { quotedDepths, isQuotedPlain }),
   }));
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);

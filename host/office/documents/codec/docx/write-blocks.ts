@@ -14,6 +14,7 @@ import { columnsOf } from "../../model/row-columns.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, parseXml, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
+import { counter, fieldsIn, writtenResult } from "./fields.ts";
 import { w } from "./markup.ts";
 import type { Origin, ParsedDocument } from "./read-document.ts";
 import { isFromRightToLeft, readRunFormat } from "./read-properties.ts";
@@ -140,11 +141,12 @@ export function writeParagraph(
     const look = lookToFollow(paragraph, document);
     const followed = document.followedBy(paragraph)?.element;
     const isEmpty = followed && readRuns(followed).length === 0;
+    const caption = followed && writeCaption(followed, runs, isMirrored);
     return w(
       "p",
       {},
       writeProperties("pPr", { ...markup, ...look?.own }, look),
-      split ?? newRuns(isEmpty ? readMark(followed) : undefined),
+      split ?? caption ?? newRuns(isEmpty ? readMark(followed) : undefined),
     );
   }
 
@@ -201,6 +203,32 @@ function writeNewRun(run: Run, isMirrored: boolean, like?: ParsedRun): string {
   };
   const old = like && { element: child(like.element, "rPr"), asRead: runProperties(like.run) };
   return writeRun(run, writeProperties("rPr", markup, old));
+}
+
+/**
+ * The number of a new "Figure 3: Map" is counted as that of the caption which it goes on from. Without a sign behind the
+ * number, it may begin a sentence.
+ */
+function writeCaption(former: XmlElement, runs: Run[], isMirrored: boolean): string[] | undefined {
+  const field = fieldsIn(former).find(({ instruction }) => counter.test(instruction));
+  const [first, ...others] = runs;
+  const [, label, number, title] = /^(\D+\s)(\d+)([.:].*)/s.exec(first?.text ?? "") ?? [];
+  if (!field || !first || !label || !number) return undefined;
+  const before = descendants(former, "t").filter(({ start }) => start < field.parts[0].start);
+  if (
+    before
+      .map(({ text }) => text)
+      .join("")
+      .trim() !== label.trim()
+  )
+    return undefined;
+  const write = (text?: string) => writeNewRun({ ...first, text: text ?? "" }, isMirrored);
+  return [
+    write(label),
+    w("fldSimple", { instr: field.instruction }, write(number + writtenResult)),
+    write(title),
+    ...others.map((run) => writeNewRun(run, isMirrored)),
+  ];
 }
 
 /** Below this, in points, an empty line is only a distance. */
