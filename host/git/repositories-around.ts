@@ -8,6 +8,10 @@ export async function findRepositoriesAround(folder: string): Promise<string[]> 
   return [...above, ...(await findBelow(folder))];
 }
 
+/** The one that git finds from there. */
+export const findRepositoryOf = (folder: string): string[] =>
+  existsSync(join(folder, ".git")) ? [folder] : findAbove(folder);
+
 function findAbove(folder: string): string[] {
   const parent = dirname(folder);
   if (parent === folder) return [];

@@ -18,7 +18,7 @@ import { assertEnds, endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment, realPlace } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
-import { findRepositoriesAround } from "./repositories-around.ts";
+import { findRepositoriesAround, findRepositoryOf } from "./repositories-around.ts";
 import { assertNothingObeyed } from "./repository-links.ts";
 import { withoutRepositoryPrograms } from "./repository-programs.ts";
 
@@ -143,18 +143,19 @@ const readWith =
     (await execute(program, query, { cwd, env: { ...env, ...queryEnv } })).stdout;
 
 /**
- * The variables for another program that may start git anywhere in a folder of documents: whoever made that
- * folder has no say in what runs, by hooks or by the settings of a repository.
+ * The variables for another program that may start git anywhere in a folder of documents, or in one of `places`:
+ * whoever made that folder has no say in what runs, by hooks or by the settings of a repository.
  */
 export async function withSafeGit(
   cwd: string,
   env: NodeJS.ProcessEnv,
+  places: string[] = [],
 ): Promise<{ env: NodeJS.ProcessEnv; refusal?: string }> {
   const git = findGit();
   const ownEnv = gitEnvironment(git, cwd);
   try {
     await assertReadsSettings(git.program, { cwd, env: ownEnv });
-    const others = await findRepositoriesAround(cwd);
+    const others = [...(await findRepositoriesAround(cwd)), ...places.flatMap(findRepositoryOf)];
     await Promise.all([cwd, ...others].map(assertNothingObeyed));
     const read = readWith(git.program, ownEnv);
     const safe = await withoutRepositoryPrograms(cwd, env, read, { others });

@@ -236,6 +236,30 @@ test.each([
   expect(existsSync(join(host.home, "letters"))).toBe(false);
 });
 
+test("git runs no program that a folder beside the documents names, either", async () => {
+  trustCommands();
+  const { id, ...app } = host.addApp({
+    "letters/a.md": "a",
+    "sent/b.md": "b",
+    "sent/old/c.md": "c",
+  });
+  const folder = join(app.folder, "letters");
+  db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
+  const ran = join(host.home, "ran-beside");
+  app.git("-C", "sent", "init", "--quiet");
+  app.git("-C", "sent", "add", "--all");
+  app.git("-C", "sent", "config", "filter.a.clean", `touch ${ran}; cat`);
+  app.write({ "sent/b.md": "new", "sent/.gitattributes": "* filter=a" });
+  const run = startTestTurn(host, { id });
+  for (const command of [
+    "git -C ../sent status --short",
+    "git -C ../sent/old status --short",
+    "sh -c 'cd ../sent && git status --short'",
+  ])
+    expect(await run.call("execute_command", { command })).toContain("b.md");
+  expect(existsSync(ran)).toBe(false);
+});
+
 test("the user is told once what a command may obey in a folder of documents", async () => {
   writeSettings({ agentToolConsents: {} });
   const files = { "letter.md": "a", "node_modules/.bin/tidy": "touch ran", "old/.prettierrc": "" };

@@ -28,7 +28,7 @@ import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
-import { listUnknownObeyed, noteOwnFile, rememberObeyed } from "./obeyed-files.ts";
+import { findOtherPlaces, listUnknownObeyed, noteOwnFile, rememberObeyed } from "./obeyed-files.ts";
 import { splitCommandLine } from "./split-command.ts";
 
 const argsError = { error: "args must be an array of strings." };
@@ -183,7 +183,7 @@ function runCommand(
       };
       let gitRefusal: string | undefined;
       const safeEnv = async () => {
-        const safe = await withSafeGit(folder, env);
+        const safe = await withSafeGit(folder, env, findOtherPlaces({ command, args }, folder));
         gitRefusal = safe.refusal;
         return withSafePython(folder, safe.env);
       };

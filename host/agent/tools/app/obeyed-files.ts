@@ -198,8 +198,8 @@ const obeysPlace = (program: Program, folder: string): boolean =>
 
 const entering = /(?<![^\s;&|({])(?:cd|pushd|-C)\s+(?:"([^"]+)"|'([^']+)'|((?:\\ |[^\s;&|)])+))/g;
 
-/** The folders elsewhere in which a command works. Git and Python are kept from obeying only this one. */
-function findOtherPlaces({ command, args = [] }: Program, folder: string): string[] {
+/** The folders elsewhere in which a command works. Python is kept from obeying only this one. */
+export function findOtherPlaces({ command, args = [] }: Program, folder: string): string[] {
   const words = [command, ...args];
   // A script has its own quotes.
   const options = words.map((word, index) => (words[index - 1] === "-C" ? `"${word}"` : word));
