@@ -214,14 +214,10 @@ function writeCaption(former: XmlElement, runs: Run[], isMirrored: boolean): str
   const [first, ...others] = runs;
   const [, label, number, title] = /^(\D+\s)(\d+)([.:].*)/s.exec(first?.text ?? "") ?? [];
   if (!field || !first || !label || !number) return undefined;
-  const before = descendants(former, "t").filter(({ start }) => start < field.parts[0].start);
-  if (
-    before
-      .map(({ text }) => text)
-      .join("")
-      .trim() !== label.trim()
-  )
-    return undefined;
+  const before = descendants(former, "t")
+    .filter(({ start }) => start < field.parts[0].start)
+    .map(({ text }) => text);
+  if (before.join("").trim() !== label.trim()) return undefined;
   const write = (text?: string) => writeNewRun({ ...first, text: text ?? "" }, isMirrored);
   return [
     write(label),
