@@ -728,6 +728,13 @@ test.each([
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(expected);
 });
 
+test("an item stays the same one where only the line above it goes", async () => {
+  const file = await fileOf("Goods", "0 Sale", "0 Costs");
+  const { written } = await change(file, { find: "Goods\n\n1. Sale", replace: "1. Sale" });
+  const [before, after] = [file, written].map((each) => partsOf(each)["word/document.xml"]!);
+  expect(after).toBe(before!.replace(/<w:p>(?:(?!<w:p>).)*Goods.*?<\/w:p>/, ""));
+});
+
 test("the number of a new caption is counted as those of the others, and that of a sentence is not", async () => {
   const caption = (number: number) =>
     `<w:r><w:t xml:space="preserve">Figure </w:t></w:r><w:fldSimple w:instr=" SEQ Figure "><w:r><w:t>${number}</w:t></w:r></w:fldSimple><w:r><w:t>: Map</w:t></w:r>`;

@@ -167,7 +167,8 @@ function placeLines(
 ): PlacedLine[] {
   const old = quoted.split(paragraphEnd);
   const { quotedDepths = [], isQuotedPlain } = lines[0] ?? {};
-  const isInFirst = isInLine || Boolean(isQuotedPlain && lines.length === 1);
+  const isOneText = lines.length === 1 && lines[0]?.losesSign;
+  const isInFirst = isInLine || Boolean(isQuotedPlain && isOneText);
   // What stands before the quote in its first paragraph, and behind it in its last one, stays there.
   const [start, end] = [Number(isInFirst), Number(goesOn && old.length > 1 && lines.length > 1)];
   const texts = lines.map(({ runs }) => textOf(runs));
