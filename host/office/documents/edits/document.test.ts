@@ -741,11 +741,11 @@ test("the number of a new caption is counted as those of the others, and that of
   const file = await fileOf(caption(1), "Text", caption(2));
   const { written } = await change(file, {
     find: "Text",
-    replace: "Figure 2 is new.\n\nFigure 2: Plan\n\nText",
+    replace: "Figure 2 is new.\n\nFigure 2: Plan\n\nFigure 9: Old\n\nText",
   });
   const markup = partsOf(written)["word/document.xml"]!;
   expect(markup.match(/SEQ Figure|(?<=>)[^<>]+(?=<\/w:t>)/g)?.join("|")).toBe(
-    "Figure |SEQ Figure|1|: Map|Figure 2 is new.|Figure |SEQ Figure|2|: Plan|Text|Figure |SEQ Figure|2|: Map",
+    "Figure |SEQ Figure|1|: Map|Figure 2 is new.|Figure |SEQ Figure|2|: Plan|Figure |9|: Old|Text|Figure |SEQ Figure|2|: Map",
   );
   expect(await validationErrors(written, "docx")).toEqual(await validationErrors(file, "docx"));
 });

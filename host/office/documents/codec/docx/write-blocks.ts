@@ -221,7 +221,11 @@ function writeCaption(former: XmlElement, runs: Run[], isMirrored: boolean): str
   const write = (text?: string) => writeNewRun({ ...first, text: text ?? "" }, isMirrored);
   return [
     write(label),
-    w("fldSimple", { instr: field.instruction }, write(number + writtenResult)),
+    w(
+      "fldSimple",
+      { instr: field.instruction },
+      write(number).replace("</w:t>", `${writtenResult}$&`),
+    ),
     write(title),
     ...others.map((run) => writeNewRun(run, isMirrored)),
   ];
