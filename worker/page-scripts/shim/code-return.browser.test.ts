@@ -142,6 +142,19 @@ test.each([
   expect(await readNames()).toBe("Anna,Ben,Eva");
 });
 
+test("a redo takes back what its undo has offered, also of a list that had long stood there", async () => {
+  await save(["Anna", "Ben"]);
+  await page.goto(page.url());
+  await judgeNow();
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ name: `${name} Rossi` })))");
+  await save(["Anna Rossi", "Ben Rossi", "Eva"]);
+  await returnCodeOnly({ since, at: Date.now() });
+  await waitForOffer("Ben");
+  await returnCodeOnly({ since, isRedo: true, at: Date.now() });
+  await waitForNoOffer();
+});
+
 test("an undo offers what has come since newer code has moved a list to another name", async () => {
   const since = Date.now();
   await enterAndChange(

@@ -90,9 +90,8 @@ export async function followCode(
   const { period, left, present, former } = await findReturn(kept, copies, codeReturn);
   period.codeReturn = codeReturn;
   period.others ??= kept.others;
-  kept.others = kept.others
-    .filter(({ copy }) => copy < since)
-    .concat((left !== period && left.others) || []);
+  const isOlder = ({ copy }: Former) => copy < since;
+  kept.others = [...((left !== period && left.others) || period.others.filter(isOlder))];
 
   // The code that is gone may have had no time to begin.
   kept.returned = undefined;
