@@ -199,7 +199,9 @@ export const gitRestoreFileTool = defineTool({
       const reversal = await planReturn(folder, revision, relativePath);
       if (reversal) {
         if (reversal.steps.length === 0)
-          throw preconditionError("The file has no change of that answer, so it stays as it is.");
+          throw preconditionError(
+            'The file has no change of that answer, so it stays as it is. What was discarded or deleted later comes back when the user clicks "Restore to this point" beside their last message before that, which also undoes your answer to it.',
+          );
         const { changed, busy } = await carryOut(folder, reversal);
         if (busy.length > 0) throw preconditionError("Another program is changing the file.");
         const result = `Restored ${relativePath} to ${revision}. What the user has entered in the app keeps the form that your answer gave it, so read that form, too.`;
