@@ -723,7 +723,7 @@ test.each([
   ["2. Costs", "2. Pets\n3. Costs", "  1. See clause 2.\n2. Pets\n3. Costs"],
   ["Sale\n  1. See clause 2.", "Sale, as clause 2 says", "1. Sale, as clause 2 says\n2. Costs"],
 ])("%j becomes %j below or in a clause of a list", async (find, replace, expected) => {
-  const file = await fileOf("0 Sale", "1 See clause 2.", "0 Costs");
+  const file = await fileOf("0 Sale", "1 See clause 2.", "0 Costs", "1 Costs rise.");
   const { text } = await change(file, { find, replace });
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(expected);
 });

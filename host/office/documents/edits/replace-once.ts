@@ -192,8 +192,8 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
     inTexts(find, typed),
     inTexts(words, typed),
     ...(hasHeading ? [inTexts(typedText, { lineMark: "typed", hasHeading })] : []),
-    // "# Term" is rather that heading than a word of the contents or of a sentence.
-    ...(heading && !all ? [inTexts(text, sign, "whole")] : []),
+    // "# Term" and "3. Term" are rather that title than a word of the contents or of a sentence.
+    ...(lines.length === 1 && hasLineMark && !all ? [inTexts(text, sign, "whole")] : []),
     inTexts(text, sign),
     inRows,
   ];
