@@ -260,6 +260,13 @@ test.each([
   await expect(change(file, withoutSign)).rejects.toThrow("quote the whole line");
 });
 
+test("a new item goes on with the one before it also where letters are in its number", async () => {
+  const file = await fileOf("0 Price", "2 net", "2 gross", "In euros.");
+  const replace = "In euros.\n\n    3. tax";
+  const { text } = await change(file, { find: "In euros.", replace });
+  expect(text).toContain("3. tax <!-- number: (c) -->");
+});
+
 test("a clause that becomes a heading is counted as one", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "1 Price");
   const { text } = await change(file, { find: "  2. Price", replace: "# Price" });

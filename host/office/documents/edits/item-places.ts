@@ -98,19 +98,18 @@ export class WrittenItems {
   }
 }
 
-/** Number 4 goes on from number 3. Between the clauses of a contract stand headings, and others such as "(c)". */
+const depthOf = ({ numbering }: Paragraph) => numbering?.level ?? 0;
+
+/** Number 4 goes on from number 3 of the same depth, or of the outermost one where a list begins deeper. */
 function clauseBefore(near: Paragraph, written: Numbering, models: Models): Paragraph | undefined {
-  const { start = 1, level } = written;
+  const { start = 1, level = 0 } = written;
   if (start === 1) return undefined;
   const all = models();
   const clauses = all
-    .slice(0, Math.max(0, all.indexOf(near)))
-    .filter(
-      ({ heading, number }) =>
-        !heading && number?.count === start - 1 && !/\p{L}/u.test(number.shown ?? ""),
-    );
-  const isAsDeep = (clause: Paragraph) => clause.numbering?.level === level;
-  return clauses.findLast(isAsDeep) ?? clauses.at(-1);
+    .slice(0, all.indexOf(near) + 1)
+    .filter(({ heading, number }) => !heading && number?.count === start - 1);
+  const depth = Math.max(level, Math.min(...clauses.map(depthOf)));
+  return clauses.findLast((clause) => depthOf(clause) === depth);
 }
 
 /** How deep the first new item stands below a paragraph that was quoted without its sign. */
