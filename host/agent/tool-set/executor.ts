@@ -34,9 +34,10 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
   const startedAt = Date.now();
   return async (
     sent: unknown,
-    { abortSignal, toolCallId, isApproved }: Parameters<ToolExecutor>[1],
+    { abortSignal, toolCallId, isApproved, messages }: Parameters<ToolExecutor>[1],
   ): Promise<string> => {
     const unchecked = restoreInput(sent) ?? {};
+    options.knownFiles.beginCall(messages);
     try {
       const refusal = runAgentToolGuard(tool.name, options);
       if (refusal) throw skipped(refusal);

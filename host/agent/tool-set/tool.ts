@@ -110,7 +110,13 @@ export const defineTool = <Input>(tool: AgentTool<Input>): AgentTool => tool;
 
 export type ToolExecutor = (
   input: unknown,
-  callOptions: { abortSignal?: AbortSignal; toolCallId?: string; isApproved?: boolean },
+  callOptions: {
+    abortSignal?: AbortSignal;
+    toolCallId?: string;
+    isApproved?: boolean;
+    /** Those that the model has answered with the call. */
+    messages?: unknown;
+  },
 ) => Promise<unknown>;
 
 /** A tool as the model client takes it. */

@@ -154,6 +154,16 @@ test("of a file that both edit at once, a model hears only what others have chan
   expect(inApp()).toBe(fromMemory.join(""));
 });
 
+test("what one call of an answer shows is not yet known to the next", async () => {
+  const { app, chat } = await openChat({ "notes.md": "", "draft.md": "new\n" });
+  app.write({ "notes.md": "mine\n" });
+  const copy_file = { from: "draft.md", to: "notes.md" };
+  const write_file = { file_path: "notes.md", content: "new\n" };
+  model.reply({ tools: { copy_file, write_file } }, "Done.");
+  await chat.send("Take notes");
+  expect(readFileSync(join(app.folder, "notes.md"), "utf8")).toBe("mine\n");
+});
+
 test("a model may replace what a refusal has shown it, and hears when its edit is gone", async () => {
   const { app, chat } = await openChat({ "routes.ts": "home\n" });
   const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota\nbeds" };

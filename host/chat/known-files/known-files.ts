@@ -29,6 +29,9 @@ export class KnownFiles {
   readonly #deleted = new Map<string, { text: string; seen: string | null | undefined }>();
   /** What the model has made in this turn of a template, whose text it has not heard. */
   readonly #made = new Set<string>();
+  /** The files whose texts the model hears from the results of its present answer. */
+  readonly #shown = new Set<string>();
+  #answered: unknown;
   readonly #learned: FileNews = { texts: {} };
   readonly #store: (learned: FileNews) => void;
 
@@ -65,6 +68,23 @@ export class KnownFiles {
   forgetTexts(isSent: (path: string) => boolean): void {
     for (const texts of [this.#seen, this.#parts])
       for (const path of texts.keys()) if (!isSent(path)) texts.delete(path);
+  }
+
+  /** The calls of one answer come with the same messages. */
+  beginCall(answered: unknown): void {
+    if (answered === undefined || answered !== this.#answered) this.#shown.clear();
+    this.#answered = answered;
+  }
+
+  /** A refusal shows the model all of a file. */
+  show(path: string, text: string): void {
+    this.learn(path, text);
+    this.#shown.add(path);
+  }
+
+  /** Whether the model has written its answer before it could see the text. */
+  isOnlyShown(path: string): boolean {
+    return this.#shown.has(path);
   }
 
   /** The model has seen or written all of a file. */

@@ -51,6 +51,9 @@ export async function describeUnseenText(
   folder: string,
   { path, written }: { path: string; written?: string },
 ): Promise<string | undefined> {
+  // Some models repeat a call within one answer.
+  if (known.isOnlyShown(path))
+    return `Nothing was written: an earlier call has just shown you what ${path} has. Keep what is still needed.`;
   const present = (await readPresentTexts(folder, [path])).get(path);
   const seen = known.seenTextOf(path);
   if (present === undefined || present === seen) return undefined;
@@ -76,7 +79,7 @@ export async function describeUnseenText(
   if (difference === null) return `${refusal} Read all of it first, and keep what is still needed.`;
   if (written !== undefined && respectsChanges(written, difference, text)) return undefined;
   // A model need not read it, which small ones forget.
-  known.learn(path, present);
+  known.show(path, present);
   return seen === undefined
     ? `${refusal} ${SHOWN_INSTEAD}${text}`
     : `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
