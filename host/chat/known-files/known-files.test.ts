@@ -154,12 +154,14 @@ test("of a file that both edit at once, a model hears only what others have chan
   expect(inApp()).toBe(fromMemory.join(""));
 });
 
-test("what one call of an answer shows is not yet known to the next", async () => {
+test.each<[string, object]>([
+  ["copy_file", { from: "draft.md", to: "notes.md" }],
+  ["read_file", { file_path: "notes.md" }],
+])("what %s shows is not yet known to the rest of the answer", async (tool, input) => {
   const { app, chat } = await openChat({ "notes.md": "", "draft.md": "new\n" });
   app.write({ "notes.md": "mine\n" });
-  const copy_file = { from: "draft.md", to: "notes.md" };
   const write_file = { file_path: "notes.md", content: "new\n" };
-  model.reply({ tools: { copy_file, write_file } }, "Done.");
+  model.reply({ tools: { [tool]: input, write_file } }, "Done.");
   await chat.send("Take notes");
   expect(readFileSync(join(app.folder, "notes.md"), "utf8")).toBe("mine\n");
 });

@@ -76,10 +76,9 @@ export class KnownFiles {
     this.#answered = answered;
   }
 
-  /** A refusal shows the model all of a file. */
+  /** A call shows the model a text, which it is to learn now. */
   show(path: string, text: string): void {
-    this.learn(path, text);
-    this.#shown.add(path);
+    if (this.#seen.get(path) !== text) this.#shown.add(path);
   }
 
   /** Whether the model has written its answer before it could see the text. */

@@ -35,8 +35,10 @@ export async function noteReading(
   const text = name && (officeKindOf(path) ? "" : await readPlainText(name));
   if (!name || text === undefined || hidesSecrets(path, text)) return () => {};
   const total = countLines(text);
-  return (first = 1, last = total) =>
+  return (first = 1, last = total) => {
+    known.show(path, name);
     known.learnLines(path, { text: name, lines: [[first, Math.min(last, total)]], total });
+  };
 }
 
 /**
@@ -51,7 +53,7 @@ export async function describeUnseenText(
   folder: string,
   { path, written }: { path: string; written?: string },
 ): Promise<string | undefined> {
-  // Some models repeat a call within one answer.
+  // Some models read and write a file, or write it twice, within one answer.
   if (known.isOnlyShown(path))
     return `Nothing was written: an earlier call has just shown you what ${path} has. Keep what is still needed.`;
   const present = (await readPresentTexts(folder, [path])).get(path);
@@ -80,6 +82,7 @@ export async function describeUnseenText(
   if (written !== undefined && respectsChanges(written, difference, text)) return undefined;
   // A model need not read it, which small ones forget.
   known.show(path, present);
+  known.learn(path, present);
   return seen === undefined
     ? `${refusal} ${SHOWN_INSTEAD}${text}`
     : `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
