@@ -50,7 +50,7 @@ function refuseShownWords(paragraphs: Paragraph[], changes: ChangedParagraph[]):
 
 /** The depth of a new item is known beside that of the quote, which the model may have left out. */
 function refuseUnclearDepth(paragraphs: Paragraph[], changes: ChangedParagraph[]): void {
-  if (!changes.some(({ isNew, numbering }) => isNew && numbering)) return;
+  if (!changes.some(({ isNew }) => isNew)) return;
   for (const { from, quotedDepth } of changes) {
     const { heading, numbering } = paragraphs[from] ?? {};
     if (
@@ -60,7 +60,7 @@ function refuseUnclearDepth(paragraphs: Paragraph[], changes: ChangedParagraph[]
       quotedDepth !== (numbering.level ?? 0)
     )
       throw new Error(
-        "The new items stand at several depths: quote the whole line before them as you have read it, with its indent and its number or sign.",
+        "It is unclear how deep the new items stand: quote the whole line before them as you have read it, with its indent and its number or sign.",
       );
   }
 }

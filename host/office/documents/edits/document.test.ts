@@ -256,8 +256,11 @@ test.each([
     "§ 3 End",
     "3.1 By mail",
   ]);
-  const withoutSign = { find: "gross", replace: "gross\n3. Term\n  1. One year" };
-  await expect(change(file, withoutSign)).rejects.toThrow("quote the whole line");
+  for (const quote of ["gross", "oss", "2. gross"])
+    for (const added of ["\n3. Term\n  1. One year", "\n\n2. Term", "\n2. Term"])
+      await expect(change(file, { find: quote, replace: quote + added })).rejects.toThrow(
+        "quote the whole line",
+      );
 });
 
 test("a new item goes on with the one before it also where letters are in its number", async () => {
@@ -265,6 +268,12 @@ test("a new item goes on with the one before it also where letters are in its nu
   const replace = "In euros.\n\n    3. tax";
   const { text } = await change(file, { find: "In euros.", replace });
   expect(text).toContain("3. tax <!-- number: (c) -->");
+});
+
+test("new points below a clause are counted with its others, also in a chapter", async () => {
+  const file = await fileOf("# Scope", "0 Cleaning", "1 daily");
+  const { text } = await change(file, { find: "Cleaning", replace: "Cleaning\n\n  1. hourly" });
+  expect(text).toMatch(/hourly <!-- number: 2.1 -->\n  2. daily <!-- number: 2.2 -->$/);
 });
 
 test("a clause that becomes a heading is counted as one", async () => {
@@ -421,7 +430,7 @@ test("a number that a model writes before a clause does not stand there twice", 
   const { text } = await change(
     file,
     { find: "# Scope", replace: "# § 1 Aims\n\n# § 2 Scope of work" },
-    { find: "Cleaning", replace: "Cleaning\n2. Repairs" },
+    { find: "Cleaning", replace: "Cleaning\n  2. Repairs" },
     { find: "daily", replace: "(a) each day\n28. Dezember 2026" },
     { find: "weekly", replace: "weekly\n\n# § 3 Price\n\nIt is free." },
   );

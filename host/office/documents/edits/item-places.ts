@@ -76,9 +76,9 @@ export class WrittenItems {
       this.#last = undefined;
       this.#lists.clear();
       this.#readAhead(this.#changes.slice(this.#changes.indexOf(change) + 1));
-    } else if (change.numbering && numbering) {
+    } else if (numbering) {
       this.isBelowHeading = false;
-      this.#note({ written: change.numbering, numbering });
+      if (change.numbering) this.#note({ written: change.numbering, numbering });
     }
     return paragraph;
   }

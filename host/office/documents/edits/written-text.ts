@@ -6,7 +6,7 @@ import type {
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
 import { markdownToDocxBlocks } from "../builders/docx-markdown.ts";
-import { lineMarks, markdownLines } from "../builders/markdown.ts";
+import { isDate, lineMarks, markdownLines } from "../builders/markdown.ts";
 import { withoutUndefined } from "../codec/values.ts";
 import { resolveColorScheme } from "../model/color-schemes.ts";
 
@@ -23,7 +23,7 @@ export interface LineLook {
   isBody?: boolean;
   /** The quote has the sign of a heading or an item, and this line has none. */
   losesSign?: boolean;
-  /** How deep the quote says that it stands, where items of other depths follow; -1 if it says nothing. */
+  /** How deep the quote says that it stands, where that of the items below it depends on it; -1 if it says nothing. */
   quotedDepth?: number;
   /** An empty line, such as above a signature. */
   isRoom?: boolean;
@@ -180,11 +180,11 @@ export function readReplacement(
         isList,
       );
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
-  const items = others.flatMap((line) => [...line.matchAll(/^( *)([-*+]|\d+[.)])\s/g)]);
-  // An inner list begins with 1. If it does not, the first line has lost its indent.
-  const hasOtherDepths =
-    new Set(items.map((item) => item[1])).size > 1 ||
-    (lineMark === "sign" && /^ +(?!1\D)\d/.test(items[0]?.[0] ?? ""));
+  const items = others.flatMap((line) => (isDate(line) ? [] : (itemSign.exec(line) ?? [])));
+  const rooms = new Set(items.map((sign) => depthOf(sign)));
+  // Items stand at the depth that they are written with, unless the quote has lost its own.
+  const isClear = rooms.size === 0 || (rooms.size === 1 && !rooms.has(0) && lineMark !== "sign");
+  const quotedDepth = rooms.size > 1 ? depth : Math.max(0, depth);
   const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
   const quoted = source ? readItems(withoutIndent(source, room), [], isList) : [];
   const quotedDepths = quoted
@@ -198,7 +198,7 @@ export function readReplacement(
     ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
     ...((isList || hasHeading) && !line.numbering && !line.heading && { losesSign: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
-    ...(hasOtherDepths && index === 0 && { quotedDepth: depth }),
+    ...(!isClear && index === 0 && { quotedDepth }),
     ...(index === 0 && { quotedDepths, isQuotedPlain }),
   }));
 
@@ -210,6 +210,8 @@ export function readReplacement(
   else said.at(-1)?.runs.push({ text: end });
   return said;
 }
+
+const itemSign = /^ *(?:[-*+]|\d+[.)])\s/;
 
 const signsOfLines = [/^( *)(#{1,6}\s)/gm, /^( *)([-*+]\s)/gm, /^( *\d+)([.)]\s)/gm];
 
