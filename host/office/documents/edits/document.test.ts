@@ -276,6 +276,19 @@ test("new points below a clause are counted with its others, also in a chapter",
   expect(text).toMatch(/hourly <!-- number: 2.1 -->\n  2. daily <!-- number: 2.2 -->$/);
 });
 
+test("a new last clause above a heading that has a number is no heading", async () => {
+  const chapter = { heading: "Heading1", numbering: { reference: "chapters", isOrdered: true } };
+  const children = [
+    words("Use", false, chapter),
+    words("Mix", false, counted),
+    words("End", false, chapter),
+    words("Bake", false, counted),
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find: "# End", replace: "2. Stir\n\n# End" });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe("# Use\n\n1. Mix\n2. Stir\n\n# End\n\n3. Bake");
+});
+
 test("a clause that becomes a heading is counted as one", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "1 Price");
   const { text } = await change(file, { find: "  2. Price", replace: "# Price" });

@@ -138,7 +138,7 @@ export function listOf(
   items: WrittenItems,
 ): Numbering {
   const { level, list } = items.placeOf(written);
-  const beside = items.isBelowHeading ? undefined : near.numbering;
+  const beside = items.isBelowHeading || near.heading ? undefined : near.numbering;
   if (list) return { ...list, level };
   if (items.isBelowHeading && written.isOrdered && written.start === 1)
     return findPoints(models()) ?? { ...written, level: 0 };
