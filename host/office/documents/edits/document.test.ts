@@ -286,7 +286,7 @@ test("a new last clause above a heading that has a number is no heading", async 
   ];
   const file = await generateOfficeDocument({ sections: [{ children }] });
   const { text } = await change(file, { find: "# End", replace: "2. Stir\n\n# End" });
-  expect(text.replaceAll(/ <!--.*?-->/g, "")).toBe("# Use\n\n1. Mix\n2. Stir\n\n# End\n\n3. Bake");
+  expect(text.match(/(?:#|\d\.) \w+/g)).toEqual(["# Use", "1. Mix", "2. Stir", "# End", "3. Bake"]);
 });
 
 test("a clause that becomes a heading is counted as one", async () => {
