@@ -295,13 +295,19 @@ test("a clause that becomes a heading is counted as one", async () => {
   expect(text).toMatch(/# Price <!-- number: § 2 -->$/);
 });
 
-test("a new first clause below a heading belongs to the list that it begins", async () => {
-  const heading = words("Terms", false, { heading: "Heading1" });
-  const children = [heading, words("Mix", false, counted), words("Bake", false, counted)];
-  const file = await generateOfficeDocument({ sections: [{ children }] });
-  const { text } = await change(file, { find: "1. Mix", replace: "1. Wash\n2. Mix" });
-  expect(text).toBe("# Terms\n\n1. Wash\n2. Mix\n3. Bake");
-});
+test.each([
+  ["1. Mix", "1. Wash\n2. Mix"],
+  ["# Terms", "# Terms\n\n1. Wash"],
+])(
+  "a new first clause below a heading belongs to the list that it begins: %j",
+  async (find, to) => {
+    const heading = words("Terms", false, { heading: "Heading1" });
+    const children = [heading, words("Mix", false, counted), words("Bake", false, counted)];
+    const file = await generateOfficeDocument({ sections: [{ children }] });
+    const { text } = await change(file, { find, replace: to });
+    expect(text).toBe("# Terms\n\n1. Wash\n2. Mix\n3. Bake");
+  },
+);
 
 test.each([
   { all: true, line: "Rules ... 1" },

@@ -51,14 +51,19 @@ export class WrittenItems {
 
   /** New items may stand before the quoted one, also as the first ones below a heading. */
   #readAhead(changes: readonly ChangedParagraph[]): void {
+    let above: Numbering | undefined;
     for (const change of changes) {
       const old = change.isNew ? undefined : this.#paragraphs[change.from];
       if (change.heading ?? old?.heading) return;
       const { numbering } = old ? withDepth(change, old) : {};
-      if (change.numbering && numbering) {
-        this.#note({ written: change.numbering, numbering });
+      // An item right below the new ones goes on with them, though it was not quoted.
+      const isNext = numbering?.isOrdered === above?.isOrdered && numbering?.level === above?.level;
+      const written = change.numbering ?? (isNext ? above : undefined);
+      if (written && numbering) {
+        this.#note({ written, numbering });
         return;
       }
+      above = change.numbering;
     }
   }
 
