@@ -81,7 +81,8 @@ function changeBlocks(
     const repeated = new Set<DocumentBlock>();
     const changes = change(texts, isCell ? "cell" : "document");
     refuseShownWords(paragraphs, changes ?? []);
-    refuseUnclearDepth(paragraphs, changes ?? []);
+    // The lines of a cell are read without their indent.
+    if (!isCell) refuseUnclearDepth(paragraphs, changes ?? []);
     const items = new WrittenItems(paragraphs, changes ?? []);
     const written = changes?.flatMap((each): DocumentBlock[] => {
       const old = neighbours[each.from];

@@ -289,6 +289,15 @@ test("a new last clause above a heading that has a number is no heading", async 
   expect(text.match(/(?:#|\d\.) \w+/g)).toEqual(["# Use", "1. Mix", "2. Stir", "# End", "3. Bake"]);
 });
 
+test("an item is added to an inner list of a cell, which is read without its indent", async () => {
+  const inner = { numbering: { reference: "list_1", level: 1 } };
+  const cells = [{ children: [words("Work")] }, { children: [words("Paint", false, inner)] }];
+  const children = [{ table: { rows: [rowOf("Room", "Plan"), { cells }] } }];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find: "Paint", replace: "Paint\n- Clean" });
+  expect(text).toMatch(/Paint .*Clean/);
+});
+
 test("a clause that becomes a heading is counted as one", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "1 Price");
   const { text } = await change(file, { find: "  2. Price", replace: "# Price" });
