@@ -1,15 +1,10 @@
 // The paragraphs of a document after a change of their texts.
 import type { DocumentBlock, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { isDate } from "../builders/markdown.ts";
-import { emphasise, saysNothingNew } from "./emphasis.ts";
+import { emphasise, isBold, runsOf, saysNothingNew } from "./emphasis.ts";
 import { listOf, type Models, nearestFirst, newList, type WrittenItems } from "./item-places.ts";
 import type { ChangedParagraph } from "./replace-text.ts";
 import { isEmphasised, textOf, type WrittenRun } from "./written-text.ts";
-
-export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
-  text === undefined
-    ? children.map((run) => (typeof run === "string" ? { text: run } : run))
-    : [{ text }];
 
 const kindsOfNumerals = [
   /\d+/iu,
@@ -80,9 +75,6 @@ const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
   !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
-const isBold = (runs: readonly WrittenRun[]) =>
-  runs.every(({ text, bold }) => bold || !text.trim());
-
 const typedNumber =
   /^((?:§+\s?|[\p{Lu}\p{Lo}]\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.):]?)([^\S\n]+)/u;
 
@@ -107,12 +99,15 @@ export function createParagraph(
   models: Models,
   items: WrittenItems,
 ): Paragraph {
-  const { heading, numbering, isBody } = changed;
+  const { heading, numbering, isBody, runs: said = [] } = changed;
   const isAlike = (each: Paragraph) => {
     if (heading) return each.heading === heading;
     if (!numbering) return isPlain(each) && runsOf(each).some(isPlainWord);
     if (each.heading || !each.numbering) return false;
-    return each.numbering.isOrdered === numbering.isOrdered;
+    // The points below "2. **Price**" are no titles.
+    return (
+      each.numbering.isOrdered === numbering.isOrdered && isBold(runsOf(each)) === isBold(said)
+    );
   };
   const isBelowBoldLine =
     changed.runs?.some((run) => run.bold === false && isPlainWord(run)) &&
@@ -130,7 +125,6 @@ export function createParagraph(
     other?.reference === list?.reference && (other?.level ?? 0) === (list?.level ?? 0);
   const alike = [near, ...nearestFirst(models(), near)];
   const form = heading || numbering ? undefined : formOfNumber(changed.text);
-  const { runs: said = [] } = changed;
   const isOpen = said.every(({ bold }) => bold === undefined) && isBold(runsOf(near));
   const clause =
     form &&

@@ -13,14 +13,8 @@ import type {
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
-import {
-  losesLook,
-  createBlock,
-  createParagraph,
-  runsOf,
-  writeParagraph,
-} from "./change-paragraphs.ts";
-import { saysNothingNew } from "./emphasis.ts";
+import { losesLook, createBlock, createParagraph, writeParagraph } from "./change-paragraphs.ts";
+import { runsOf, saysNothingNew } from "./emphasis.ts";
 import { type Models, withDepth, WrittenItems } from "./item-places.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { sideNote } from "../model/side-notes.ts";

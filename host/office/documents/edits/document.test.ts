@@ -298,6 +298,50 @@ test("an item is added to an inner list of a cell, which is read without its ind
   expect(text).toMatch(/Paint .*Clean/);
 });
 
+test.each([
+  ["Two firms.", "Two firms.\n1. Ada\n2. Ben", "1. **Scope**\nAll.\n2. **Price**\nLow."],
+  ["All.", "All.\n\n1. net\n2. gross", "2. **Price**\nLow."],
+  ["Two firms.", "Two firms.\n1. **Aim**\n\nWe.", "2. **Scope**\nAll.\n3. **Price**\nLow."],
+  ["1. **Scope**", "1. **Aim**\n\nWe.\n\n2. **Scope**", "All.\n3. **Price**\nLow."],
+])("a new list is none of titles, and a new title is counted: %j, %j", async (find, to, below) => {
+  const children = [
+    words("Two firms."),
+    words("Scope", true, counted),
+    words("All."),
+    words("Price", true, counted),
+    words("Low."),
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find, replace: to });
+  expect(text.replaceAll(/\n+/g, "\n")).toContain(`${to.replaceAll(/\n+/g, "\n")}\n${below}`);
+});
+
+test("clauses are counted on through new chapters", async () => {
+  const [use, end] = ["Use", "End"].map((text) => words(text, false, { heading: "Heading1" }));
+  const children = [use!, words("Mix", false, counted), end!, words("Bake", false, counted)];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(
+    file,
+    { find: "1. Mix", replace: "1. Mix\n2. Stir" },
+    { find: "# End", replace: "# Cut\n\n3. Slice\n\n# Wash\n\n4. Rinse\n\n# End" },
+  );
+  expect(text).toMatch(/2. Stir\n\n# Cut\n\n3. Slice\n\n# Wash\n\n4. Rinse\n\n# End\n\n5. Bake$/);
+});
+
+test("new points of a chapter are counted as those of the others, and are no headings", async () => {
+  const at = (level: number) => ({ numbering: { reference: "rules", isOrdered: true, level } });
+  const children = [
+    words("Use", false, { heading: "Heading1", ...at(0) }),
+    words("Food", false, { heading: "Heading2", ...at(1) }),
+    words("It is:"),
+    words("fresh", false, at(2)),
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const replace = "## Tools\n\nThey are:\n\n1. clean\n2. sharp\n\n## Food";
+  const { text } = await change(file, { find: "## Food", replace });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain("    1. clean\n    2. sharp\n## Food");
+});
+
 test("a clause that becomes a heading is counted as one", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "1 Price");
   const { text } = await change(file, { find: "  2. Price", replace: "# Price" });

@@ -1,6 +1,14 @@
-import type { Run } from "#bridge/shared/office/document-tree.ts";
+import type { Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { findOwners } from "../codec/text-owners.ts";
 import { textOf, type WrittenRun } from "./written-text.ts";
+
+export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
+  text === undefined
+    ? children.map((run) => (typeof run === "string" ? { text: run } : run))
+    : [{ text }];
+
+export const isBold = (runs: readonly WrittenRun[]) =>
+  runs.every(({ text, bold }) => bold || !text.trim());
 
 type Words = Pick<Run, "text" | "bold" | "italic" | "underline" | "strike">;
 

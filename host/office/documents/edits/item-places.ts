@@ -1,5 +1,6 @@
 // To which list of a document a new item belongs, and how deep it stands there.
 import type { Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { isBold, runsOf } from "./emphasis.ts";
 import type { ChangedParagraph } from "./replace-text.ts";
 
 /** All paragraphs of a file, of which a new one may take its looks. */
@@ -36,6 +37,8 @@ export function withDepth(
 export class WrittenItems {
   /** No list goes on below a heading. */
   isBelowHeading = false;
+  /** The new clauses so far, with the numbers that the model has written. */
+  readonly clauses: Paragraph[] = [];
   #last: Item | undefined;
   /** By the lists of the new text. */
   readonly #lists = new Map<string, Item>();
@@ -51,19 +54,36 @@ export class WrittenItems {
 
   /** New items may stand before the quoted one, also as the first ones below a heading. */
   #readAhead(changes: readonly ChangedParagraph[]): void {
-    let above: Numbering | undefined;
+    let begun: ChangedParagraph[] = [];
+    let above: ChangedParagraph | undefined;
     for (const change of changes) {
       const old = change.isNew ? undefined : this.#paragraphs[change.from];
       if (change.heading ?? old?.heading) return;
       const { numbering } = old ? withDepth(change, old) : {};
-      // An item right below the new ones goes on with them, though it was not quoted.
-      const isNext = numbering?.isOrdered === above?.isOrdered && numbering?.level === above?.level;
-      const written = change.numbering ?? (isNext ? above : undefined);
-      if (written && numbering) {
-        this.#note({ written, numbering });
-        return;
-      }
-      above = change.numbering;
+      const { numbering: written = numbering } = change;
+      if (old && numbering && written) {
+        const count = old.number?.count;
+        // Those that take the number of an old item belong to its list, though it may not have been quoted.
+        const next = begun.find(
+          (item) =>
+            item.numbering?.isOrdered === written.isOrdered &&
+            (item.numbering?.level ?? 0) === (written.level ?? 0) &&
+            item.numbering?.start === count,
+        );
+        const isCountedAnew = change.numbering && written.start !== count;
+        // A title may have text below it, but a list above a title is none of its kind.
+        const isAlike = isBold(runsOf(old))
+          ? isBold(next?.runs ?? [])
+          : next?.numbering?.reference === above?.numbering?.reference;
+        if (change.numbering) this.#note({ written, numbering });
+        if (next?.numbering && (isCountedAnew || isAlike)) {
+          this.#note({ written: next.numbering, numbering });
+          return;
+        }
+        if (change.numbering) return;
+        begun = [];
+      } else if (change.numbering) begun.push(change);
+      above = change;
     }
   }
 
@@ -84,8 +104,19 @@ export class WrittenItems {
     } else if (numbering) {
       this.isBelowHeading = false;
       if (change.numbering) this.#note({ written: change.numbering, numbering });
+      if (change.isNew && change.numbering?.isOrdered && paragraph.number) {
+        const count = this.#countOf(change, change.numbering);
+        const clause = { ...paragraph, number: { ...paragraph.number, count } };
+        this.clauses.push(clause);
+        return clause;
+      }
     }
     return paragraph;
+  }
+
+  #countOf(change: ChangedParagraph, { reference, start = 1 }: Numbering): number {
+    const list = this.#changes.filter(({ numbering }) => numbering?.reference === reference);
+    return start + list.indexOf(change);
   }
 
   /** Without a level for the first item, and without a list for one that begins another. */
@@ -106,13 +137,18 @@ export class WrittenItems {
 const depthOf = ({ numbering }: Paragraph) => numbering?.level ?? 0;
 
 /** Number 4 goes on from number 3 of the same depth, or of the outermost one where a list begins deeper. */
-function clauseBefore(near: Paragraph, written: Numbering, models: Models): Paragraph | undefined {
+function clauseBefore(
+  near: Paragraph,
+  written: Numbering,
+  models: Models,
+  items: WrittenItems,
+): Paragraph | undefined {
   const { start = 1, level = 0 } = written;
   if (start === 1) return undefined;
   const all = models();
-  const clauses = all
-    .slice(0, all.indexOf(near) + 1)
-    .filter(({ heading, number }) => !heading && number?.count === start - 1);
+  const clauses = [...all.slice(0, all.indexOf(near) + 1), ...items.clauses].filter(
+    ({ heading, number }) => !heading && number?.count === start - 1,
+  );
   const depth = Math.max(level, Math.min(...clauses.map(depthOf)));
   return clauses.findLast((clause) => depthOf(clause) === depth);
 }
@@ -125,15 +161,18 @@ function levelBelow(near: Numbering, { isOrdered, start, level = 0 }: Numbering)
   return isInner ? Math.max(level, outer + 1) : level;
 }
 
-/** Where headings have the numbers of clauses, the points below each of them begin with 1. */
-const findPoints = (paragraphs: Paragraph[]): Numbering | undefined =>
-  paragraphs.find(
-    ({ numbering }, at) =>
-      numbering?.isOrdered &&
-      numbering.level &&
-      paragraphs[at - 1]?.heading &&
-      paragraphs[at - 1]?.number,
-  )?.numbering;
+/** Where headings are counted in the same list, the points below each of them begin with 1. */
+function findPoints(paragraphs: Paragraph[], level = 0): Numbering | undefined {
+  const chapters = new Set(
+    paragraphs.flatMap(({ heading, number }) => (heading && number ? number.listId : [])),
+  );
+  const points = paragraphs.flatMap(({ heading, numbering, number }) =>
+    !heading && numbering?.isOrdered && numbering.level && number && chapters.has(number.listId)
+      ? numbering
+      : [],
+  );
+  return points.find((point) => point.level === level) ?? points[0];
+}
 
 /** The list of a new item: that of the items around it, else of the clauses before it, else its own. */
 export function listOf(
@@ -146,10 +185,10 @@ export function listOf(
   const beside = items.isBelowHeading || near.heading ? undefined : near.numbering;
   if (list) return { ...list, level };
   if (items.isBelowHeading && written.isOrdered && written.start === 1)
-    return findPoints(models()) ?? { ...written, level: 0 };
+    return findPoints(models(), written.level) ?? { ...written, level: 0 };
   if (level === undefined && beside && beside.isOrdered === written.isOrdered)
     return { ...beside, level: levelBelow(beside, written) };
-  const before = clauseBefore(near, written, models)?.numbering;
+  const before = clauseBefore(near, written, models, items)?.numbering;
   if (before) return before;
   const own = level ?? (beside ? levelBelow(beside, written) : 0);
   if (written.isOrdered) return { ...written, level: own };
