@@ -166,6 +166,22 @@ test.each<[string, object]>([
   expect(readFileSync(join(app.folder, "notes.md"), "utf8")).toBe("mine\n");
 });
 
+test("to read a file first refuses nothing in an answer that may be written without", async () => {
+  const { app, chat } = await openChat({ "list.md": "" });
+  model.reply(write("list.md", "bread\nmilk\n"), "Done.");
+  await chat.send("List");
+  app.write({ "list.md": "bread\nmilk\ntea\n", "empty.md": "" });
+  const readAndWrite = (file_path: string, content: string) => ({
+    tools: { read_file: { file_path }, write_file: { file_path, content } },
+  });
+  const own = readAndWrite("list.md", "rice\nbread\nmilk\n");
+  model.reply(own, readAndWrite("empty.md", "new\n"), "Done.");
+  await chat.send("Rice, too");
+  const inApp = (path: string) => readFileSync(join(app.folder, path), "utf8");
+  expect(inApp("list.md")).toBe("rice\nbread\nmilk\ntea\n");
+  expect(inApp("empty.md")).toBe("new\n");
+});
+
 test("a model may replace what a refusal has shown it, and hears when its edit is gone", async () => {
   const { app, chat } = await openChat({ "routes.ts": "home\n" });
   const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota\nbeds" };

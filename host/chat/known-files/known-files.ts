@@ -29,8 +29,8 @@ export class KnownFiles {
   readonly #deleted = new Map<string, { text: string; seen: string | null | undefined }>();
   /** What the model has made in this turn of a template, whose text it has not heard. */
   readonly #made = new Set<string>();
-  /** The files whose texts the model hears from the results of its present answer. */
-  readonly #shown = new Set<string>();
+  /** Of the files that the calls of the present answer show, what the model had seen when it wrote them. */
+  readonly #seenBefore = new Map<string, string | null | undefined>();
   #answered: unknown;
   readonly #learned: FileNews = { texts: {} };
   readonly #store: (learned: FileNews) => void;
@@ -50,14 +50,17 @@ export class KnownFiles {
     return Object.fromEntries(this.#texts);
   }
 
-  /** The last text that the model has seen as a whole; undefined for a file that it has never seen. */
+  /**
+   * The last text that the model had seen as a whole when it wrote its present answer; undefined for a file
+   * that it had never seen.
+   */
   seenTextOf(path: string): string | null | undefined {
-    return this.#seen.get(path);
+    return (this.#seenBefore.has(path) ? this.#seenBefore : this.#seen).get(path);
   }
 
   /** Whether the model has seen the text, in this file or in another. */
   hasSeen(text: string): boolean {
-    return [...this.#seen.values()].includes(text);
+    return [...this.#seen.keys()].some((path) => this.seenTextOf(path) === text);
   }
 
   hasMade(path: string): boolean {
@@ -72,31 +75,34 @@ export class KnownFiles {
 
   /** The calls of one answer come with the same messages. */
   beginCall(answered: unknown): void {
-    if (answered === undefined || answered !== this.#answered) this.#shown.clear();
+    if (answered === undefined || answered !== this.#answered) this.#seenBefore.clear();
     this.#answered = answered;
   }
 
-  /** A call shows the model a text, which it is to learn now. */
-  show(path: string, text: string): void {
-    if (this.#seen.get(path) !== text) this.#shown.add(path);
+  /** A call shows the model these lines, or all, which the rest of its answer can't heed yet. */
+  show(path: string, part: ReadPart): void {
+    const before = this.seenTextOf(path);
+    this.#learnLines(path, part);
+    if (before !== part.text) this.#seenBefore.set(path, before);
   }
 
   /** Whether the model has written its answer before it could see the text. */
   isOnlyShown(path: string): boolean {
-    return this.#shown.has(path);
+    return this.#seenBefore.has(path);
   }
 
   /** The model has seen or written all of a file. */
   learn(path: string, text: string | null): void {
+    this.#seenBefore.delete(path);
     this.#learn([{ path, text, isSeen: true }]);
   }
 
   /** The model has read these lines too, in whichever order. Once it has read all, it knows the file. */
-  learnLines(path: string, { text, lines, total }: ReadPart): void {
+  #learnLines(path: string, { text, lines, total }: ReadPart): void {
     const part = { text, lines: joinLines([...this.#linesOf(path, text), ...lines]), total };
     if (this.#seen.get(path) === text || findGaps(part).length === 0) {
       this.#parts.delete(path);
-      this.learn(path, text);
+      this.#learn([{ path, text, isSeen: true }]);
       return;
     }
     this.#parts.set(path, part);
@@ -121,7 +127,7 @@ export class KnownFiles {
   takeDeleted(path: string): string | undefined {
     const file = this.#deleted.get(path);
     this.#deleted.delete(path);
-    if (file?.seen) this.learn(path, file.seen);
+    if (file?.seen) this.#learn([{ path, text: file.seen, isSeen: true }]);
     else if (file) this.#seen.delete(path);
     return file?.text;
   }
@@ -130,6 +136,7 @@ export class KnownFiles {
   async follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): Promise<void> {
     const moved = new Set(changes.map(({ after }) => after?.id));
     for (const { path, before, after } of changes) {
+      if (knows === "the text") this.#seenBefore.delete(path);
       if (knows === "the origin") this.#made.add(path);
       else this.#made.delete(path);
       if (!after && before && isFile(before) && !moved.has(before.id))
@@ -159,7 +166,7 @@ export class KnownFiles {
       const isPart = before && after && this.#seen.get(path) !== after.id;
       const lines = isPart ? this.#linesOf(path, before.id) : [];
       const part = lines.length > 0 && (await followLines(lines, before!.id, after!.id));
-      if (part) this.learnLines(path, part);
+      if (part) this.#learnLines(path, part);
     }
   }
 

@@ -35,10 +35,8 @@ export async function noteReading(
   const text = name && (officeKindOf(path) ? "" : await readPlainText(name));
   if (!name || text === undefined || hidesSecrets(path, text)) return () => {};
   const total = countLines(text);
-  return (first = 1, last = total) => {
-    known.show(path, name);
-    known.learnLines(path, { text: name, lines: [[first, Math.min(last, total)]], total });
-  };
+  return (first = 1, last = total) =>
+    known.show(path, { text: name, lines: [[first, Math.min(last, total)]], total });
 }
 
 /**
@@ -53,9 +51,6 @@ export async function describeUnseenText(
   folder: string,
   { path, written }: { path: string; written?: string },
 ): Promise<string | undefined> {
-  // Some models read and write a file, or write it twice, within one answer.
-  if (known.isOnlyShown(path))
-    return `Nothing was written: an earlier call has just shown you what ${path} has. Keep what is still needed.`;
   const present = (await readPresentTexts(folder, [path])).get(path);
   const seen = known.seenTextOf(path);
   if (present === undefined || present === seen) return undefined;
@@ -78,11 +73,15 @@ export async function describeUnseenText(
   const reason =
     seen === undefined ? "has a text that you have not seen" : "has changed since you last saw it";
   const refusal = `${path} ${reason}, so nothing was written.`;
+  if (written !== undefined && difference && respectsChanges(written, difference, text))
+    return undefined;
+  // Some models read and write a file, or write it twice, within one answer.
+  if (known.isOnlyShown(path))
+    return `Nothing was written: an earlier call has just shown you what ${path} has. Keep what is still needed.`;
   if (difference === null) return `${refusal} Read all of it first, and keep what is still needed.`;
-  if (written !== undefined && respectsChanges(written, difference, text)) return undefined;
   // A model need not read it, which small ones forget.
-  known.show(path, present);
-  known.learn(path, present);
+  const total = countLines(text);
+  known.show(path, { text: present, lines: [[1, total]], total });
   return seen === undefined
     ? `${refusal} ${SHOWN_INSTEAD}${text}`
     : `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
