@@ -76,7 +76,7 @@ const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
 const typedNumber =
-  /^((?:§+\s?|[\p{Lu}\p{Lo}]\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.):]?)([^\S\n]+)/u;
+  /^((?:§+\s?|[\p{Lu}\p{Lo}]\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.):]?)([^\S\n]+|$)/u;
 
 /** What "§ 4", "(2)", "b)" and "Figure 3:" have in common with other clauses or captions. */
 function formOfNumber(text: string): string | undefined {

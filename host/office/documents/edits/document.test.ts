@@ -303,6 +303,7 @@ test.each([
   ["All.", "All.\n\n1. net\n2. gross", "2. **Price**\nLow."],
   ["Two firms.", "Two firms.\n1. **Aim**\n\nWe.", "2. **Scope**\nAll.\n3. **Price**\nLow."],
   ["1. **Scope**", "1. **Aim**\n\nWe.\n\n2. **Scope**", "All.\n3. **Price**\nLow."],
+  ["2. **Price**", "2. **Term**\n\nWe:\n\n1. sign\n2. pay\n\n3. **Price**", "Low."],
 ])("a new list is none of titles, and a new title is counted: %j, %j", async (find, to, below) => {
   const children = [
     words("Two firms."),
@@ -1124,6 +1125,14 @@ test.each(["| Ann | Bob |", "Ann | Bob", "| Owner | Tenant |\n| --- | --- |\n| A
     await expect(change(file, middle)).rejects.toThrow("quote its last row");
   },
 );
+
+test("a new number that has a line of its own stands where the others do", async () => {
+  const children = [words("Article 1", true, { alignment: "center" }), words("It is free.")];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const [find, added] = ["It is free.", "**Article 2**\n\nIt is open."];
+  const { written } = await change(file, { find, replace: `${find}\n\n${added}` });
+  expect(partsOf(written)["word/document.xml"]!.match(/"center"/g)).toHaveLength(2);
+});
 
 test("a table that is moved looks as before", async () => {
   const shading = { fill: "FFEEAA" };

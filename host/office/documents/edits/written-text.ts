@@ -233,10 +233,16 @@ function readItems(markdown: string, withoutSyntax: string[], isCounted?: boolea
   const lines = markdown.split("\n");
   const items = lines.map((line) => /^( *)([-*+]|\d+[.)]) /.exec(line));
   let isInList = false;
+  let isBelowTitle = true;
   const whole = lines.flatMap((line, at) => {
     const [, room = ""] = items[at] ?? [];
     const isFirst = items[at] && !isInList;
     if (line.trim()) isInList = Boolean(items[at]) || (isInList && line.startsWith(" "));
+    // The steps 1 and 2 in the text of a clause are another list than the title below them.
+    const isTitle = /^\d+[.)] +\*\*[^*]+\*\*\s*(?:<|$)/.test(line);
+    const isOther = !isFirst && isTitle && !isBelowTitle && !lines[at - 1]?.trim();
+    if (items[at] && !room) isBelowTitle = isTitle;
+    if (isOther) return ["", otherText, "", line];
     if (!isFirst) return line;
     const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
       const indent = "  ".repeat(depth);
