@@ -329,6 +329,18 @@ test("clauses are counted on through new chapters", async () => {
   expect(text).toMatch(/2. Stir\n\n# Cut\n\n3. Slice\n\n# Wash\n\n4. Rinse\n\n# End\n\n5. Bake$/);
 });
 
+test.each([
+  ["steps", "2. Mix\n\n# End\n\n3. Bake"],
+  ["others", "1. Mix\n\n# End\n\n1. Bake"],
+])("a new first chapter is counted where the others are: %s", async (reference, below) => {
+  const [use, end] = ["Use", "End"].map((text) => words(text, false, { heading: "Heading1" }));
+  const bake = words("Bake", false, { numbering: { reference, isOrdered: true } });
+  const children = [use!, words("Mix", false, counted), end!, bake];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find: "# Use", replace: "# Aim\n\n1. Plan\n\n# Use" });
+  expect(text).toBe(`# Aim\n\n1. Plan\n\n# Use\n\n${below}`);
+});
+
 test("new points of a chapter are counted as those of the others, and are no headings", async () => {
   const at = (level: number) => ({ numbering: { reference: "rules", isOrdered: true, level } });
   const children = [

@@ -33,6 +33,19 @@ export function withDepth(
   return { ...paragraph, numbering: { ...numbering, level } };
 }
 
+/** Whether the clauses below a heading go on with the numbers of those above it. */
+function isCountedThrough(paragraphs: readonly Paragraph[], list: Numbering): boolean {
+  let isFirst = false;
+  return paragraphs.some(({ heading, numbering, number }) => {
+    if (heading) isFirst = true;
+    if (heading || numbering?.reference !== list.reference || numbering.level !== list.level)
+      return false;
+    const isLater = isFirst && number !== undefined && number.count > 1;
+    isFirst = false;
+    return isLater;
+  });
+}
+
 /** The items of a new text. Each new one stands as deep beside the one before it as the model has written them. */
 export class WrittenItems {
   /** No list goes on below a heading. */
@@ -56,9 +69,13 @@ export class WrittenItems {
   #readAhead(changes: readonly ChangedParagraph[]): void {
     let begun: ChangedParagraph[] = [];
     let above: ChangedParagraph | undefined;
+    let isInOtherChapter = false;
     for (const change of changes) {
       const old = change.isNew ? undefined : this.#paragraphs[change.from];
-      if (change.heading ?? old?.heading) return;
+      if (change.heading ?? old?.heading) {
+        isInOtherChapter = true;
+        continue;
+      }
       const { numbering } = old ? withDepth(change, old) : {};
       const { numbering: written = numbering } = change;
       if (old && numbering && written) {
@@ -72,15 +89,16 @@ export class WrittenItems {
         );
         const isCountedAnew = change.numbering && written.start !== count;
         // A title may have text below it, but a list above a title is none of its kind.
-        const isAlike = isBold(runsOf(old))
+        const isOneList = isBold(runsOf(old))
           ? isBold(next?.runs ?? [])
           : next?.numbering?.reference === above?.numbering?.reference;
-        if (change.numbering) this.#note({ written, numbering });
-        if (next?.numbering && (isCountedAnew || isAlike)) {
+        const goesOn = isInOtherChapter ? isCountedThrough(this.#paragraphs, numbering) : isOneList;
+        if (change.numbering && !isInOtherChapter) this.#note({ written, numbering });
+        if (next?.numbering && (isCountedAnew || goesOn)) {
           this.#note({ written: next.numbering, numbering });
           return;
         }
-        if (change.numbering) return;
+        if (change.numbering || isInOtherChapter) return;
         begun = [];
       } else if (change.numbering) begun.push(change);
       above = change;
