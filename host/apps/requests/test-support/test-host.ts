@@ -84,7 +84,8 @@ export function startAppTestHost() {
       const root = projects.folder(".");
       const paths = readdirSync(root, { recursive: true, encoding: "utf8" }).toSorted();
       const files = paths.filter(
-        (path) => !/user-settings|git-ignore/.test(path) && lstatSync(join(root, path)).isFile(),
+        (path) =>
+          !/user-settings|git-(hooks|ignore)/.test(path) && lstatSync(join(root, path)).isFile(),
       );
       return { apps: db.select().from(apps).all(), files };
     },
