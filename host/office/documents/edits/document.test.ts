@@ -329,6 +329,17 @@ test("clauses are counted on through new chapters", async () => {
   expect(text).toMatch(/2. Stir\n\n# Cut\n\n3. Slice\n\n# Wash\n\n4. Rinse\n\n# End\n\n5. Bake$/);
 });
 
+test.each(["  2. Take a spade", "  - Take a spade"])(
+  "a new item below an inner list is counted with the outer ones: %j",
+  async (find) => {
+    const inner = find.includes("2.") ? `   1. Mark it\n ${find}` : ` ${find}`;
+    const markdown = `1. Dig\n${inner}\n2. Plant`;
+    const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+    const { text } = await change(file, { find, replace: `${find}\n2. Rest\n3. Eat` });
+    expect(text).toMatch(/spade\n2. Rest\n3. Eat\n4. Plant$/);
+  },
+);
+
 test.each([
   ["steps", "2. Mix\n\n# End\n\n3. Bake"],
   ["others", "1. Mix\n\n# End\n\n1. Bake"],

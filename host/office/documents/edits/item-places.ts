@@ -138,17 +138,24 @@ export class WrittenItems {
   }
 
   /** Without a level for the first item, and without a list for one that begins another. */
-  placeOf(written: Numbering): { level?: number; list?: Numbering } {
+  placeOf(written: Numbering): { level?: number; list?: Numbering; inner?: Numbering } {
     if (!this.#last) return {};
     const depth = ({ level = 0 }: Numbering) => level;
     const level = depth(this.#last.numbering) + depth(written) - depth(this.#last.written);
-    const outer = [...this.#lists.values()].findLast(
-      (item) =>
-        item.numbering.isOrdered === written.isOrdered &&
-        (written.start !== 1 || depth(written) > depth(item.written)),
+    const alike = [...this.#lists.values()].filter(
+      ({ numbering }) => numbering.isOrdered === written.isOrdered,
     );
-    const list = (this.#lists.get(written.reference) ?? outer)?.numbering;
-    return { level: Math.max(0, level), list };
+    const outer = alike.findLast(
+      (item) =>
+        depth(written) > depth(item.written) ||
+        (written.start !== 1 && depth(written) === depth(item.written)),
+    );
+    const inner = written.start === 1 ? undefined : alike.at(-1);
+    return {
+      level: Math.max(0, level),
+      list: (this.#lists.get(written.reference) ?? outer)?.numbering,
+      inner: inner?.numbering,
+    };
   }
 }
 
@@ -199,7 +206,7 @@ export function listOf(
   models: Models,
   items: WrittenItems,
 ): Numbering {
-  const { level, list } = items.placeOf(written);
+  const { level, list, inner } = items.placeOf(written);
   const beside = items.isBelowHeading || near.heading ? undefined : near.numbering;
   if (list) return { ...list, level };
   if (items.isBelowHeading && written.isOrdered && written.start === 1)
@@ -207,7 +214,9 @@ export function listOf(
   if (level === undefined && beside && beside.isOrdered === written.isOrdered)
     return { ...beside, level: levelBelow(beside, written) };
   const before = clauseBefore(near, written, models, items)?.numbering;
-  if (before) return before;
+  if (before && (before.level ?? 0) === (level ?? before.level ?? 0)) return before;
+  // The items of a list may also have a list of their own.
+  if (inner) return { ...inner, level };
   const own = level ?? (beside ? levelBelow(beside, written) : 0);
   if (written.isOrdered) return { ...written, level: own };
   const bullet = nearestFirst(models(), near).find(

@@ -248,14 +248,21 @@ function readItems(markdown: string, withoutSyntax: string[], isCounted?: boolea
       const indent = "  ".repeat(depth);
       const next = items.slice(at).find((item) => item?.[1] === indent)?.[2] ?? "1.";
       // The one before "3." is "2.".
-      const sign = next.replace(/\d+/, (number) => String(Math.max(1, Number(number) - 1)));
+      const sign = next.replace(/\d+/, (number) => String(Math.max(0, Number(number) - 1)));
       return ["", `${indent}${sign} ${otherText}`, ""];
     });
     return [...outer.flat(), line];
   });
-  return readLines(whole.join("\n"), withoutSyntax, isCounted).filter(
-    ({ runs }) => textOf(runs) !== otherText,
-  );
+  const read = readLines(whole.join("\n"), withoutSyntax, isCounted);
+  const isOtherText = ({ runs }: WrittenLine) => textOf(runs) === otherText;
+  const begun = new Set(read.filter(isOtherText).map(({ numbering }) => numbering?.reference));
+  return read
+    .filter((line) => !isOtherText(line))
+    .map((line) => {
+      const { numbering } = line;
+      if (numbering?.start === undefined || !begun.has(numbering.reference)) return line;
+      return { ...line, numbering: { ...numbering, start: numbering.start + 1 } };
+    });
 }
 
 /** A text of which Markdown has the signs, as a model quotes it. */
