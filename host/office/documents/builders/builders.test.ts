@@ -83,7 +83,7 @@ describe("documents", () => {
       { table: { columnWidths: [3360, 3360, 3360], borders: { top: { color: "BAE6FD" } } } },
       { paragraph: { numbering: { isOrdered: true, start: 1 } } },
       { paragraph: { numbering: { reference: "list_1", level: 1 } } },
-      { paragraph: { numbering: { isOrdered: true, start: 2 } } },
+      { paragraph: { numbering: { isOrdered: true, start: 1 } } },
       { paragraph: { heading: "Heading4", children: [{ text: "Total", bold: true }] } },
     ]);
     const bytes = await generateOfficeDocument(buildDocxFromToolInput(input));

@@ -3,6 +3,7 @@ import type {
   DocumentBlock,
   DocumentSection,
   DocumentTree,
+  Paragraph,
 } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
@@ -70,8 +71,26 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
   const children = [...openingBlocks(input, scheme), ...body.slice(repeatsTitle ? 1 : 0)];
   return {
     title,
-    sections: [{ ...standardPageSetup, children }],
+    sections: [{ ...standardPageSetup, children: joinLists(children) }],
   };
+}
+
+/** In Markdown, a text between "1. **Scope**" and "2. **Price**" ends the list. One clause more would leave a second 2. */
+function joinLists(blocks: DocumentBlock[]): DocumentBlock[] {
+  const lists = new Map<string, NonNullable<Paragraph["numbering"]>>();
+  let last: Paragraph["numbering"];
+  let count = 0;
+  return blocks.map((block) => {
+    const numbering = "paragraph" in block ? block.paragraph.numbering : undefined;
+    if (!("paragraph" in block) || !numbering?.isOrdered || numbering.level) return block;
+    const { reference, start = 1 } = numbering;
+    if (!lists.has(reference)) {
+      if (!last || start !== count + 1) [last, count] = [numbering, start - 1];
+      lists.set(reference, last);
+    }
+    count++;
+    return { paragraph: { ...block.paragraph, numbering: lists.get(reference) } };
+  });
 }
 
 /** For the model: which of its texts the document has no place for. Empty when it shows all. */

@@ -329,6 +329,19 @@ test("clauses are counted on through new chapters", async () => {
   expect(text).toMatch(/2. Stir\n\n# Cut\n\n3. Slice\n\n# Wash\n\n4. Rinse\n\n# End\n\n5. Bake$/);
 });
 
+test("a new clause moves the numbers of those below it in a contract that was made here", async () => {
+  const markdown = "1. **Scope**\n\nAll.\n\n2. **Price**\n\nLow.\n\n3. **Law**\n\nOurs.";
+  const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+  const replace = "2. **Term**\n\nA year.\n\n3. **Price**";
+  const { text } = await change(file, { find: "2. **Price**", replace });
+  expect(text.match(/^\d.*/gm)).toEqual([
+    "1. **Scope**",
+    "2. **Term**",
+    "3. **Price**",
+    "4. **Law**",
+  ]);
+});
+
 test.each(["  2. Take a spade", "  - Take a spade"])(
   "a new item below an inner list is counted with the outer ones: %j",
   async (find) => {
