@@ -77,19 +77,23 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
 
 /** In Markdown, a text between "1. **Scope**" and "2. **Price**" ends the list. One clause more would leave a second 2. */
 function joinLists(blocks: DocumentBlock[]): DocumentBlock[] {
-  const lists = new Map<string, NonNullable<Paragraph["numbering"]>>();
-  let last: Paragraph["numbering"];
-  let count = 0;
+  type List = NonNullable<Paragraph["numbering"]>;
+  const lists = new Map<string, List>();
+  const counts = new Map<List, number>();
+  // The steps in the text of a clause are no titles.
+  const lasts = new Map<boolean, List>();
   return blocks.map((block) => {
-    const numbering = "paragraph" in block ? block.paragraph.numbering : undefined;
+    const { numbering, children = [] } = "paragraph" in block ? block.paragraph : {};
     if (!("paragraph" in block) || !numbering?.isOrdered || numbering.level) return block;
+    const isTitle = children.every((run) => typeof run !== "string" && run.bold);
     const { reference, start = 1 } = numbering;
-    if (!lists.has(reference)) {
-      if (!last || start !== count + 1) [last, count] = [numbering, start - 1];
-      lists.set(reference, last);
-    }
-    count++;
-    return { paragraph: { ...block.paragraph, numbering: lists.get(reference) } };
+    const last = lasts.get(isTitle);
+    const goesOn = last && counts.get(last) === start - 1;
+    const list = lists.get(reference) ?? (goesOn ? last : numbering);
+    lists.set(reference, list);
+    lasts.set(isTitle, list);
+    counts.set(list, (counts.get(list) ?? start - 1) + 1);
+    return { paragraph: { ...block.paragraph, numbering: list } };
   });
 }
 

@@ -330,12 +330,14 @@ test("clauses are counted on through new chapters", async () => {
 });
 
 test("a new clause moves the numbers of those below it in a contract that was made here", async () => {
-  const markdown = "1. **Scope**\n\nAll.\n\n2. **Price**\n\nLow.\n\n3. **Law**\n\nOurs.";
+  const markdown =
+    "1. **Scope**\n\nAll:\n\n1. Mix\n\nSo.\n\n2. **Price**\n\nLow.\n\n3. **Law**\n\nOurs.";
   const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
   const replace = "2. **Term**\n\nA year.\n\n3. **Price**";
   const { text } = await change(file, { find: "2. **Price**", replace });
   expect(text.match(/^\d.*/gm)).toEqual([
     "1. **Scope**",
+    "1. Mix",
     "2. **Term**",
     "3. **Price**",
     "4. **Law**",
