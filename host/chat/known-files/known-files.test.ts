@@ -166,6 +166,17 @@ test.each<[string, object]>([
   expect(readFileSync(join(app.folder, "notes.md"), "utf8")).toBe("mine\n");
 });
 
+test("a file that is read, moved and written within one answer keeps its text", async () => {
+  const { app, chat } = await openChat({});
+  app.write({ "old.md": "mine\n" });
+  const read_file = { file_path: "old.md" };
+  const rename_file = { from: "old.md", to: "new.md" };
+  const write_file = { file_path: "new.md", content: "new\n" };
+  model.reply({ tools: { read_file, rename_file, write_file } }, "Done.");
+  await chat.send("Move and write");
+  expect(readFileSync(join(app.folder, "new.md"), "utf8")).toBe("mine\n");
+});
+
 test("to read a file first refuses nothing in an answer that may be written without", async () => {
   const { app, chat } = await openChat({ "list.md": "" });
   model.reply(write("list.md", "bread\nmilk\n"), "Done.");

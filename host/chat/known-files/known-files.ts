@@ -137,6 +137,9 @@ export class KnownFiles {
     const moved = new Set(changes.map(({ after }) => after?.id));
     for (const { path, before, after } of changes) {
       if (knows === "the text") this.#seenBefore.delete(path);
+      const target = !after && changes.find((change) => change.after?.id === before?.id);
+      if (target && this.#seenBefore.has(path))
+        this.#seenBefore.set(target.path, this.#seenBefore.get(path));
       if (knows === "the origin") this.#made.add(path);
       else this.#made.delete(path);
       if (!after && before && isFile(before) && !moved.has(before.id))
