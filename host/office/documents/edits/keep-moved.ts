@@ -6,8 +6,7 @@ import type {
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { pairClauses } from "../codec/pair-clauses.ts";
 import { withoutUndefined } from "../codec/values.ts";
-import { runsOf } from "./emphasis.ts";
-import { emphasise, saysNothingNew } from "./emphasis.ts";
+import { emphasise, runsOf, saysNothingNew } from "./emphasis.ts";
 import { looseMatcher } from "./find-text.ts";
 import { textOf } from "./written-text.ts";
 
