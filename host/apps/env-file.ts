@@ -220,8 +220,9 @@ const loadedFile = namesBehind(
   String.raw`\bsource\s|(?:^|[\s;&({])\.\s|(?:\$\(|\bsource <\(|\x60)[^)\x60\n]*\s`,
 );
 
-/** What runs on another computer, or in a container, has files and variables of its own. */
-const elsewhere = /(?:^|\s)(?:ssh|docker(?: compose)? exec)\s.*/s;
+/** What runs on another computer, or in a container, has files and variables of its own. In a script, others may follow. */
+const elsewhere =
+  /^(?:ssh|docker(?: compose)? exec)\s.*|\s(?:ssh|docker(?: compose)? exec)\s(?:'[^']*'|"[^"]*"|[^'";&|\n])*/gs;
 
 /**
  * What a command has to be given. Most scripts read none but `.env`: a migration would change the database there,

@@ -587,6 +587,7 @@ test("a migration changes the database that the preview shows", async () => {
     'set -a; . "$PWD/.env"',
     "export $(grep -v '^#' .env | xargs)",
     ": npm run load",
+    ": docker compose exec db true; . ./.env",
   ])
     expect(await run(load)).toMatch(/Nothing was run/);
   // Nobody is asked for it, and an undo does not name it.
