@@ -1,4 +1,4 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
@@ -12,6 +12,10 @@ const prePush = `#!/bin/sh
 export async function writeOwnHooks(): Promise<string> {
   const folder = join(getUserDataPath(), "git-hooks");
   const file = join(folder, "pre-push");
+  // A program such as `git lfs update --force` takes it for the folder of the one repository in which it runs.
+  for (const name of await readdir(folder).catch(() => []))
+    if (/^(?!pre-push$)\w/.test(name))
+      await rm(join(folder, name), { recursive: true, force: true });
   if ((await readFile(file, "utf8").catch(() => null)) === prePush) return folder;
   await mkdir(folder, { recursive: true });
   await writeWholeFile(file, prePush, { flushNew: false, mode: 0o700 });

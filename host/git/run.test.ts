@@ -391,6 +391,13 @@ test("a push sends the files of Git LFS, also where no hook of the project runs"
   expect(readFileSync(join(app.path, "sent"), "utf8")).toContain(`pre-push ${remote}`);
 });
 
+test("a hook that a program puts beside ours runs in no project", async () => {
+  const { stdout } = await runGit(["rev-parse", "--git-path", "hooks"], app.path);
+  writeFileSync(join(stdout.trim(), "post-commit"), "#!/bin/sh\ntouch ran", { mode: 0o755 });
+  await runGitChecked(["commit", "--allow-empty", "--message", "B"], app.path);
+  expect(existsSync(join(app.path, "ran"))).toBe(false);
+});
+
 test("hooks that settings name run only for what the user does himself", async () => {
   app.git("config", "hook.Check all.command", "touch ran");
   app.git("config", "--global", "hook.own.command", "touch ran");
