@@ -526,6 +526,18 @@ describe("workbooks", () => {
     },
   );
 
+  test("a number in the first row stays one, so that formulas compare and multiply it", () => {
+    const sales = [[46_000, 5, "=SUMPRODUCT((YEAR(A2:A2)=C1)*B2:B2)*B1"]];
+    for (const sheet of [
+      { headers: ["Rate", 491.96775, 2025], rows: sales },
+      { data: [["Rate", 491.96775, 2025], ...sales] },
+    ]) {
+      const [built] = buildXlsxFromToolInput({ sheets: [sheet] }).worksheets;
+      expect(built!.rows[0]!.cells.map(({ value }) => value)).toEqual(["Rate", 491.96775, 2025]);
+      expect(built!.rows[1]!.cells[2]!.value).toBeCloseTo(5 * 491.96775);
+    }
+  });
+
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
     const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];
     const sheets = [

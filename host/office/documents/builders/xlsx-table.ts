@@ -53,12 +53,14 @@ export interface Table {
   above: TypedValue[][];
   /** Empty for a CSV file without any. */
   headers: string[];
+  /** The headers as cells: formulas compare years and multiply rates, which fails with texts. */
+  headerValues: (string | number)[];
   /** As they were given. */
   rows: unknown[][];
   values: TypedValue[][];
 }
 
-const isNumber = (cell: unknown) => typeof cell === "number";
+const isNumber = (cell: unknown): cell is number => typeof cell === "number";
 
 /** What the other sheets of a workbook tell of a text such as "5208". */
 export interface CodesElsewhere {
@@ -94,6 +96,10 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
     lacksHeader || isFilledList(first)
       ? textsOf(first)
       : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
+  const headerValues = headers.map((text, at) => {
+    const cell = listOf(first)[at];
+    return isNumber(cell) ? cell : text;
+  });
   // The parts of 350,000,000 can make its line the longest, so that it seems to be the header.
   const startsWithAmount =
     isFilledText(listOf(given[start - 1])[1]) &&
@@ -117,7 +123,7 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
   const above = given
     .slice(0, start)
     .map((row) => textsOf(row).map((text) => readAbove(text, forms)));
-  return { above, headers, rows, values };
+  return { above, headers, headerValues, rows, values };
 }
 
 export const isSameHeading = (a: string) => (b: string) =>

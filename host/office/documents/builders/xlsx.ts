@@ -136,29 +136,26 @@ function isWorksheetTree(spec: unknown): spec is Worksheet {
   return Array.isArray(cells) && cells.every(isRecord);
 }
 
-interface ReadSheet {
+interface ReadSheet extends Omit<Table, "above"> {
   spec: LooseRecord;
   name: string;
   /** The title and what follows it, above the header. */
   top: SheetRow[];
-  headers: string[];
-  rows: unknown[][];
-  values: TypedValue[][];
   /** How many of the rows add up. */
   listed: number;
 }
 
 function readSheet(
   spec: LooseRecord,
-  { above, headers, rows, values }: Table,
+  { above, ...table }: Table,
   position: number,
   scheme: OfficeColorScheme,
 ): ReadSheet {
   const name = textOf(spec.name) || `Sheet${position + 1}`;
   const title = titleRows(spec, scheme);
   const top = [...title, ...above.map(plainRow)];
-  const listed = spec.isCsvFile ? countListed(values) : values.length;
-  const sheet = { spec, name, top, headers, rows, values, listed };
+  const listed = spec.isCsvFile ? countListed(table.values) : table.values.length;
+  const sheet = { ...table, spec, name, top, listed };
   return { ...sheet, values: withTitleCounted(sheet, title.length) };
 }
 
@@ -195,8 +192,10 @@ const plainRow = (cells: TypedValue[]) =>
   );
 
 /** None where a table has no header. */
-const headerRow = (headers: string[], toCell: (text: string) => SheetCell): SheetRow[] =>
-  headers.length > 0 ? [{ cells: headers.map(toCell) }] : [];
+const headerRow = ({ headerValues }: ReadSheet, style?: CellStyle): SheetRow[] =>
+  headerValues.length > 0
+    ? [{ cells: headerValues.map((value) => spreadsheetCell(value, style)) }]
+    : [];
 
 const firstRowOf = ({ top, headers }: ReadSheet) => top.length + (headers.length > 0 ? 2 : 1);
 const hasTotals = (sheet: ReadSheet) =>
@@ -206,8 +205,7 @@ const hasTotals = (sheet: ReadSheet) =>
 
 /** With the addresses that the formulas expect. A share of the total reads the row of totals. */
 function plainSheet(sheet: ReadSheet): Worksheet {
-  const { name, top, headers, values } = sheet;
-  const header = headerRow(headers, (value) => ({ value }));
+  const { name, top, values } = sheet;
   const rows = values.map((cells) => ({
     cells: cells.map(({ value, formula }) => ({ value, formula })),
   }));
@@ -216,7 +214,7 @@ function plainSheet(sheet: ReadSheet): Worksheet {
   }));
   return {
     name,
-    rows: [...top, ...header, ...rows, ...(hasTotals(sheet) ? [{ cells: sums }] : [])],
+    rows: [...top, ...headerRow(sheet), ...rows, ...(hasTotals(sheet) ? [{ cells: sums }] : [])],
   };
 }
 
@@ -257,7 +255,7 @@ function buildStyledSheet(sheet: ReadSheet, scheme: OfficeColorScheme): Workshee
     fill: { type: "solid", color: scheme.primary },
     alignment: middle,
   };
-  const header = headerRow(headers, (text) => spreadsheetCell(text, headerStyle));
+  const header = headerRow(sheet, headerStyle);
   const dataRows = values.map((row, index) => ({
     cells: row.map((value) => dataCell(value, index % 2 === 1, scheme)),
   }));
