@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
+import { installFlags } from "../pnpm/install-flags.ts";
 import { fitsBunLock, fitsClassicYarnLock, fitsNpmLock } from "./npm-lock.ts";
 
 const project = temporaryRepository();
@@ -28,6 +29,35 @@ test.each<[string, Record<string, string>, boolean]>([
   project.write(files);
   expect(await fitsNpmLock(project.path)).toBe(fits);
 });
+
+/** What npm notes of packages of which one asks for another beside it. */
+const lockOf = (others: object, meta = {}) => {
+  const asking = { peerDependencies: { typescript: "*" }, peerDependenciesMeta: meta };
+  return manifest({ packages: { "": web, "node_modules/tsutils": asking, ...others } });
+};
+const without = lockOf({});
+
+test.each<[string, Record<string, string>, string[]]>([
+  ["without them", { "package-lock.json": without }, ["--legacy-peer-deps"]],
+  [
+    "without them and without a lock file",
+    { "node_modules/.package-lock.json": without },
+    ["--no-package-lock", "--legacy-peer-deps"],
+  ],
+  ["with them", { "package-lock.json": lockOf({ "node_modules/typescript": { peer: true } }) }, []],
+  ["with some", { "package-lock.json": lockOf({ "node_modules/react": { peer: true } }) }, []],
+  [
+    "where none are needed",
+    { "package-lock.json": lockOf({}, { typescript: { optional: true } }) },
+    [],
+  ],
+])(
+  "npm adds peers only to a project that has been installed with them: %s",
+  async (_how, files, flags) => {
+    project.write({ "package.json": manifest(web), ...files });
+    expect(await installFlags(project.path, "npm")).toEqual(flags);
+  },
+);
 
 const bunLock = `{
   "workspaces": {

@@ -11,6 +11,34 @@ import {
 
 const dependencyTables = [...installedTables, "peerDependencies"];
 
+/**
+ * Whether npm was told to leave out the packages that others ask to have beside them. An install that knows
+ * nothing of it adds their newest versions, with which old projects fail. Without a lock file, what is
+ * installed tells.
+ */
+export async function lacksPeers(appPath: string): Promise<boolean> {
+  try {
+    const folder = await findLockFolder(appPath);
+    const text =
+      (await readProjectText(folder, "package-lock.json")) ??
+      (await readProjectText(folder, "node_modules/.package-lock.json"));
+    const { packages = {} } = JSON.parse(text ?? "{}") as { packages?: Manifests };
+    const names = new Set(
+      Object.keys(packages).map((path) => path.replace(/^.*node_modules\//, "")),
+    );
+    const all = Object.values(packages);
+    const lacksOne = ({ peerDependencies, peerDependenciesMeta }: Manifest) => {
+      const optional = (peerDependenciesMeta ?? {}) as Manifests;
+      return Object.keys(peerDependencies ?? {}).some(
+        (name) => !names.has(name) && !optional[name]?.optional,
+      );
+    };
+    return all.some(lacksOne) && !all.some(({ peer }) => peer);
+  } catch {
+    return false;
+  }
+}
+
 /** Whether npm's lock file was written for package.json as it is now. False when in doubt. */
 export async function fitsNpmLock(appPath: string): Promise<boolean> {
   try {

@@ -171,10 +171,9 @@ export async function resolveDevCommand(
   }
   if (packageManager === "npm") {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
-    const keepLock = (await fitsNpmLock(start.appPath))
-      ? ["--no-save"]
-      : await installFlags(start.appPath, "npm");
-    const npmInstall = ["npm install", ...keepLock].join(" ");
+    const keepLock = (await fitsNpmLock(start.appPath)) ? ["--no-save"] : [];
+    const ownFlags = await installFlags(start.appPath, "npm");
+    const npmInstall = ["npm install", ...keepLock, ...ownFlags].join(" ");
     const installed = await readNpmPackages(start.appPath);
     const wanted = await readNpmPackages(start.appPath, "package-lock.json");
     const builds = await findNpmBuilds(start.appPath, installed, wanted);
