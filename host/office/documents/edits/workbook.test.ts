@@ -669,3 +669,36 @@ test("a list counts its new last row although a table begins beside its total", 
   const { tree } = changeWorkbook(original, [{ after_row: 2, cells: [4] }]);
   expect(tree.worksheets[0]?.rows[3]?.cells[0]?.value).toBe(7);
 });
+
+test("a row that is added to several sheets is the same one in formulas between them", async () => {
+  const gap = [
+    ["=Plan!A2", "=Plan!B2-Real!B2"],
+    ["=Plan!A3", "=Plan!B3-Real!B3"],
+  ];
+  const plan = [
+    ["Fuel", 90],
+    ["Rent", 50],
+  ];
+  const sheets = Object.entries({ Gap: gap, Plan: plan, Real: plan }).map(([name, rows]) => ({
+    name,
+    headers: ["Item", "Cost"],
+    rows,
+  }));
+  const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
+  const tree = await parseOfficeWorkbook(built);
+  const added = [
+    { sheet: "Plan", after_row: 2, cells: ["Ice", 20] },
+    { sheet: "Real", after_row: 2, cells: ["Ice", 15] },
+  ];
+  for (const cells of [[null, null], gap[1]!]) {
+    const row = { sheet: "Gap", after_row: 2, cells };
+    for (const changes of [
+      [row, ...added],
+      [...added, row],
+    ]) {
+      const { rows } = changeWorkbook(tree, changes).tree.worksheets[0]!;
+      const values = rows.slice(1).flatMap(({ cells: each }) => each.map(({ value }) => value));
+      expect(values).toEqual(["Fuel", 0, "Ice", 5, "Rent", 0]);
+    }
+  }
+});

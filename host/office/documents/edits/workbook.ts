@@ -23,6 +23,7 @@ import {
 } from "#bridge/shared/office/formula/moves.ts";
 import { type ComputedWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import {
+  findInputs,
   type Reference,
   rewriteReferences,
   sheetOfPrefix,
@@ -86,7 +87,7 @@ type Step = { sheet: number; row: number } & (
 );
 
 /**
- * All changes count rows as the tree does: cells are set first, and rows are added and deleted from the
+ * All changes count rows as the tree does: cells are set first, and rows of a sheet are added and deleted from the
  * last to the first, so that none has moved when its turn comes.
  */
 export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): ChangedWorkbook {
@@ -94,10 +95,12 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const opened = openWorkbook(loaded);
   const steps = toSteps(changes, opened.workbook);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
-  const rank = (step: Step) => (step.kind === "set" ? Infinity : step.row);
-  const taken = steps
-    .toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a)))
-    .reduce(takeStep, styled);
+  const moving = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
+    steps
+      .filter((step) => step.kind !== "set" && step.sheet === sheet)
+      .toSorted((a, b) => b.row - a.row),
+  );
+  const taken = [...steps.filter(({ kind }) => kind === "set"), ...moving].reduce(takeStep, styled);
   const changed = steps.reduce(deleteEmptiedRow, taken);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
@@ -113,6 +116,28 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
     ...describeReplaced(steps, tree),
   ];
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
+}
+
+/**
+ * A new row goes on with the formulas beside it. Those that read another sheet find its new row only if that is
+ * there before.
+ */
+function sheetsToChange(steps: Step[], workbook: Workbook): number[] {
+  const indexes = sheetIndexes(workbook);
+  const seen = new Set<number>();
+  const listWithRead = (index: number): number[] => {
+    if (seen.has(index)) return [];
+    seen.add(index);
+    const beside = steps.flatMap(({ kind, sheet, row }) =>
+      kind === "add" && sheet === index ? workbook[index]!.grid.slice(row - 1, row + 1).flat() : [],
+    );
+    const read = beside
+      .filter(isFormula)
+      .flatMap(({ text }) => findInputs(text).references)
+      .flatMap(({ sheet }) => indexes.get(sheet?.toLowerCase() ?? "") ?? []);
+    return [...read.flatMap(listWithRead), index];
+  };
+  return steps.flatMap(({ sheet }) => listWithRead(sheet));
 }
 
 /** For a model: what the formulas of the sheets leave out that it has added. */
@@ -165,9 +190,10 @@ function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
     }
     if (afterRow !== undefined && cells) {
       const before = findStep("add", afterRow);
-      if (before) before.rows.push(cells);
+      const row = continueFormulas(cells, found.grid, afterRow, before?.rows.length);
+      if (before) before.rows.push(row);
       // A row that is deleted is the model of what comes after it.
-      else steps.unshift({ kind: "add", sheet, row: afterRow, rows: [cells] });
+      else steps.unshift({ kind: "add", sheet, row: afterRow, rows: [row] });
       continue;
     }
     const position = parseCellAddress(cell ?? "");
@@ -179,6 +205,19 @@ function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
     steps.push({ kind: "set", sheet, row: position.row + 1, position, value });
   }
   return steps;
+}
+
+/**
+ * A formula that goes on from the one above is a null. In another sheet, it means the row that is added there as well,
+ * and not the one that has its number in the file.
+ */
+function continueFormulas(cells: Value[], grid: Grid, afterRow: number, before = 0): Value[] {
+  const plain = (formula: string) => formula.replaceAll(/['\s]/g, "").toLowerCase();
+  return cells.map((value, col) => {
+    if (typeof value !== "string" || !isFormulaText(value) || !value.includes("!")) return value;
+    const next = copyToRow(grid, { row: afterRow - 1, col }, afterRow + before);
+    return next && plain(next.text) === plain(value) ? null : value;
+  });
 }
 
 /**
