@@ -1583,9 +1583,12 @@ test.each([
   expect(session.values[0]?.[0]).toBe(value);
 });
 
-test("an amount is copied so that each program in the country reads it", () => {
+test.each([
+  ["lt-LT", "1769,85 €"],
+  ["fr-FR", "1 769,85 €"],
+])("an amount is copied so that each program of %s reads it: %s", (country, copied) => {
   const { locale } = userForms;
-  setUserCountry("lt-LT");
+  setUserCountry(country);
   const writeText = vi.fn<(text: string) => Promise<void>>(async () => {});
   vi.stubGlobal("navigator", { clipboard: { writeText } });
   onTestFinished(() => {
@@ -1595,7 +1598,7 @@ test("an amount is copied so that each program in the country reads it", () => {
   const session = openCosts();
   session.setText({ row: 0, col: 0 }, "1 769,85 €");
   copy(session);
-  expect(writeText).toHaveBeenCalledWith("1769,85 €");
+  expect(writeText).toHaveBeenCalledWith(copied);
 });
 
 test("cells of another file are pasted with their whole values, and with the formulas that can follow", async () => {
