@@ -91,6 +91,8 @@ const sharedByWorktrees = [
   "config",
   "hooks",
   "info",
+  // Large files of all versions; a copy has no remote to fetch them from.
+  "lfs",
   "logs",
   "objects",
   "packed-refs",

@@ -258,6 +258,8 @@ test("the copy of a worktree has its history in a repository of its own", async 
   // The first worktree is in the middle of something else, and there may be none.
   shop.git("config", "core.bare", "true");
   writeFileSync(join(shop.folder, ".git/MERGE_HEAD"), shop.git("rev-parse", "HEAD"));
+  mkdirSync(join(shop.folder, ".git/lfs/objects"), { recursive: true });
+  writeFileSync(join(shop.folder, ".git/lfs/objects/large"), "of a former version");
   writeFileSync(join(worktree, "a"), "2");
   shop.git("-C", worktree, "add", "a");
   const refs = shop.git("for-each-ref");
@@ -271,6 +273,7 @@ test("the copy of a worktree has its history in a repository of its own", async 
   expect(inCopy("status", "--short", "--branch")).toBe("## next\nM  a");
   expect(inCopy("stash", "list")).toContain("on next");
   expect(existsSync(join(copy, ".git/MERGE_HEAD"))).toBe(false);
+  expect(existsSync(join(copy, ".git/lfs/objects/large"))).toBe(true);
   inCopy("commit", "--quiet", "-m", "Mine");
   expect(shop.git("for-each-ref")).toBe(refs);
 });
