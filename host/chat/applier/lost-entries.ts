@@ -46,17 +46,16 @@ function listDeletions(text: string): string[] {
   ].map(([, statement]) => statement!);
 }
 
-/** Where a page holds a list that it does not load from elsewhere. */
-const holdsList = /\b(?:useState|useReducer|ref|reactive|let)\b/;
-const loads = /\bawait\b|\.then\(|\buse\w*Query\b/;
+/** Where a page holds a list, also one of a server. */
+const holdsList = /\b(?:useState|useReducer|use\w*Query|ref|reactive|let)\b/;
 
 /** Models make a store of a database anew to change its form. */
 const dropOfStore = /\bdeleteObjectStore\(.*?\)/;
 
 /**
  * Models take a new name for stored entries when their form changes, or when they move to a file of their
- * own, or forget to store them in a page that they write anew, and the user finds it empty. What he wants
- * deleted now, they let the page delete at each start.
+ * own or to a server, or forget to store them in a page that they write anew, and the user finds it empty.
+ * What he wants deleted now, they let the page delete at each start.
  */
 export async function describeLostEntries(
   folder: string,
@@ -95,10 +94,10 @@ export async function describeLostEntries(
     return `The app now reads ${now} from the browser's storage, and no longer ${former}. If that has only got a new name, the user would find none of their entries: go on with ${former}, and read the former form, too. If they miss entries that ${now} has held before, read both.`;
   }
   const forgotten = texts
-    .filter((text) => holdsList.test(text.after) && !loads.test(text.after))
+    .filter((text) => holdsList.test(text.after))
     .flatMap((text) => listStoredNames(text.before))
     .find(isLost);
   return forgotten !== undefined && !(await isElsewhere(forgotten))
-    ? `The app no longer reads "${forgotten}" from the browser's storage, so the user finds none of their entries there, and loses new ones with the next reload. Go on with "${forgotten}", unless the list has to go.`
+    ? `The app no longer reads "${forgotten}" from the browser's storage, so the user finds none of their entries. Go on with "${forgotten}", or take them over from there if they are now stored elsewhere, unless the list has to go.`
     : undefined;
 }
