@@ -119,11 +119,11 @@ test.each([
   },
 );
 
+const showNothing =
+  "document.body.replaceChildren(); setTimeout(() => { throw new Error('No name') })";
+
 test.each([
-  [
-    "shows an empty page",
-    "document.body.replaceChildren(); setTimeout(() => { throw new Error('No name') })",
-  ],
+  ["shows an empty page", showNothing],
   ["takes them away as it begins", "localStorage.setItem('orders', '[]')"],
 ])("code that %s after an undo has the entries as it had left them", async (_, script) => {
   const since = Date.now();
@@ -140,6 +140,17 @@ test.each([
   await waitForOffer("Eva");
   await returnCode({ since, isRedo: true, at: at + 1 });
   expect(await readNames()).toBe("Anna,Ben,Eva");
+});
+
+test("entries that are brought back to code which then shows an empty page can be exchanged again", async () => {
+  await enterAndChange("read()");
+  await save(["Anna", "Ben", "Eva"]);
+  await page.goto(page.url());
+  await whenKept();
+  await save(["Anna", "Ben"]);
+  await bringBack("Eva");
+  await page.evaluate(showNothing);
+  await waitForOffer("Ben");
 });
 
 test("a redo takes back what its undo has offered, also of a list that had long stood there", async () => {

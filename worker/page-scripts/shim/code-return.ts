@@ -94,7 +94,7 @@ export async function followCode(
   kept.others = [...((left !== period && left.others) || period.others.filter(isOlder))];
 
   // The code that is gone may have had no time to begin.
-  kept.returned = undefined;
+  kept.returned = kept.replaced = undefined;
   if (kept.unjudged !== period.copies[0]) await judgeCode(kept, copies, present);
   const made = kept.periods.slice(kept.periods.indexOf(left)).flatMap((one) => one.made ?? []);
   const isOfCode = ({ name, former: first, present: last }: State) => {
@@ -171,10 +171,10 @@ export async function judgeCode(
   present: Entries,
   { hasFailed = false, since = 0 } = {},
 ): Promise<Returned> {
-  const { unjudged, isWanted, returned } = kept;
+  const { unjudged, replaced, returned } = kept;
   if (unjudged === undefined) return {};
   kept.unjudged = kept.returned = undefined;
-  kept.isWanted = false;
+  if (!hasFailed) kept.replaced = undefined;
   const former = (await copies.read(unjudged)) ?? {};
   const begun = kept.periods.find((period) => period.copies.includes(unjudged));
   const all: State[] = [
@@ -191,7 +191,7 @@ export async function judgeCode(
   lost = lost.filter((one) => isLost(one, [present, stored]));
   if (returned && (hasFailed || lost.length > 0)) return followCode(kept, copies, returned, true);
   kept.lost.push(...lost.map(nameOf));
-  if (isWanted && lost.length > 0) reportError(describeLoss(lost.map(({ name }) => name).join()));
+  if (replaced && lost.length > 0) reportError(describeLoss(lost.map(({ name }) => name).join()));
   return {};
 }
 

@@ -48,8 +48,8 @@ export interface Kept {
   unjudged?: number;
   /** Of code that is there again, until it is known whether it can go on with what stands there. */
   returned?: CodeReturn;
-  /** Whether the user has told to bring it back. */
-  isWanted?: boolean;
+  /** What stood there until the user brought something back, as long as the code may not go on with that. */
+  replaced?: Former;
   /** What the user may miss, until he says that he knows of it: what code has taken away by itself. */
   lost: Former[];
   /** What the code that has returned, and the one before it, had in another form. */

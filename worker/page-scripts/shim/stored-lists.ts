@@ -222,9 +222,10 @@ export function keepStoredLists(): void {
     const wanted = [...kept.lost, ...kept.others];
     const all = wanted.map(({ copy }) => copy);
     const stores = all.some(isOfStores) ? await listKeptStores() : [];
-    // A list that holds nothing more than the present one could only take something from the user.
-    const isOffered = (list: Former, isMissed = true) =>
-      isOneOf(isMissed ? wanted : kept.lost)(list);
+    // A list that holds nothing more than the present one could only take something from the user, unless the page stays
+    // empty with that.
+    const always = [...kept.lost, kept.replaced ?? []].flat();
+    const isOffered = (list: Former, isMissed = true) => isOneOf(isMissed ? wanted : always)(list);
     const offers = await describeLists(copies, all, stores, isOffered);
     // Some may be there again.
     kept.lost = kept.lost.filter(isOneOf(offers));
@@ -303,12 +304,13 @@ export function keepStoredLists(): void {
         const isOfReturn = ({ back, at }: Period) => back && period.at - at < beginMs;
         kept.periods.findLast(isOfReturn)?.back?.push(name);
         const present = readStorage();
-        kept.others.push({ copy: await copies.add(period, present), name });
+        const replaced = { copy: await copies.add(period, present), name };
+        kept.others.push(replaced);
         const former = await copies.read(copy);
         if (!former) return {};
         const entries = { ...present, [name]: former[name]! };
-        // If the code takes it away again, he is told why.
-        kept.isWanted = true;
+        // If the code can't go on with it, he is told.
+        kept.replaced = replaced;
         kept.unjudged = await copies.add(period, entries);
         return { entries };
       }),
