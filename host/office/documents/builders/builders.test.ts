@@ -538,6 +538,11 @@ describe("workbooks", () => {
     }
   });
 
+  test("records whose years JSON has put first are refused, since formulas would read other columns", () => {
+    const records = [{ Item: "Rent", 2026: 5, 2027: "=B2*2" }];
+    expect(() => buildXlsxFromToolInput({ records })).toThrow('pass "headers" and "rows" as lists');
+  });
+
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
     const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];
     const sheets = [

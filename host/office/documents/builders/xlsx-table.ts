@@ -139,6 +139,7 @@ function rowsWithHeader({ csv, isCsvFile, records, data, headers, rows }: LooseR
   const given = list.map((row) => [recordOf(row).cells].find(isFilledList) ?? row);
   if (given.every(isRecord)) {
     const keys = [...new Set(given.flatMap(Object.keys))];
+    refuseMovedColumns(keys);
     const cells = given.map((row) => keys.map((key) => cellOf(row[key])));
     return [keys.length > 0 ? keys : headers, ...cells];
   }
@@ -146,6 +147,15 @@ function rowsWithHeader({ csv, isCsvFile, records, data, headers, rows }: LooseR
   const startsWithHeader =
     list === data && (!isFilledList(headers) || isDeepStrictEqual(headers, given[0]));
   return startsWithHeader ? table : [listOf(headers).map(cellOf), ...table];
+}
+
+/** JSON puts the keys that are numbers, such as years, before all others, where formulas would read the wrong ones. */
+function refuseMovedColumns(keys: string[]): void {
+  const years = keys.filter((key) => /^\d+$/.test(key));
+  if (years.length > 0 && years.length < keys.length)
+    throw new Error(
+      `Records do not keep the place of columns such as ${JSON.stringify(years[0])}: pass "headers" and "rows" as lists.`,
+    );
 }
 
 function readCsv(csv: string, keepBlankLines: boolean): string[][] {
