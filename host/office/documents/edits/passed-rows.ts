@@ -52,3 +52,24 @@ function findClosing(workbook: Workbook, changed: number, last: number): string[
     ),
   );
 }
+
+/** As in other programs, SUM(Jan:Mar!B6) goes on reading row 6 when rows of these sheets have moved. */
+export function describeSpans(moved: number[], workbook: Workbook): string[] {
+  const indexes = sheetIndexes(workbook);
+  const readsMoved = (name: string | null) => {
+    const [from, to] = name?.split(":").map((end) => indexes.get(end.toLowerCase())) ?? [];
+    return to !== undefined && moved.some((index) => index >= (from ?? to) && index <= to);
+  };
+  return workbook.flatMap(({ name, grid }) => {
+    const cells = grid.flatMap((line, row) =>
+      line.flatMap(({ text }, col) => {
+        const isSpan =
+          isFormulaText(text) && findInputs(text).references.some(({ sheet }) => readsMoved(sheet));
+        return isSpan ? cellAddress({ row, col }) : [];
+      }),
+    );
+    return cells.length > 0
+      ? `Formulas that read several sheets at once have not followed the rows. Read them again, and correct those that mean another row now: ${cells.slice(0, 40).join(", ")} of ${JSON.stringify(name)}.`
+      : [];
+  });
+}

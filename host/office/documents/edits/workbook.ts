@@ -59,7 +59,7 @@ import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { inCurrency } from "./currency.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
-import { describePassedRows } from "./passed-rows.ts";
+import { describePassedRows, describeSpans } from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -93,7 +93,7 @@ type Step = { sheet: number; row: number } & (
 export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): ChangedWorkbook {
   const loaded = readSheets(tree);
   const opened = openWorkbook(loaded);
-  const steps = toSteps(changes, opened.workbook);
+  const steps = toSteps(changes, opened);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
   const moving = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
     steps
@@ -111,6 +111,10 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
     ...findUncountedTexts(changed, { before: opened }),
     ...describePassedRows(
       steps.filter((step) => step.kind === "add"),
+      workbook,
+    ),
+    ...describeSpans(
+      moving.map(({ sheet }) => sheet),
       workbook,
     ),
     ...describeReplaced(steps, tree),
@@ -161,7 +165,8 @@ function joinRowsAtEnd(changes: WorkbookChange[], workbook: Workbook): WorkbookC
   });
 }
 
-function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
+function toSteps(given: WorkbookChange[], opened: ComputedWorkbook): Step[] {
+  const { workbook } = opened;
   const steps: Step[] = [];
   const changes = joinRowsAtEnd(given, workbook);
   const inForm = inFormOfWorkbook(workbook);
@@ -190,7 +195,16 @@ function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
     }
     if (afterRow !== undefined && cells) {
       const before = findStep("add", afterRow);
-      const row = continueFormulas(cells, found.grid, afterRow, before?.rows.length);
+      const isDeleted = (row: number) =>
+        changes.some(
+          (each) => each.delete_row === row && findSheet(workbook, each.sheet) === found,
+        );
+      let like = isFirstRow(opened, found, afterRow) ? afterRow : afterRow - 1;
+      while (like >= afterRow && isDeleted(like + 1)) like++;
+      const own = afterRow + (before?.rows.length ?? 0);
+      const row = cells.map((value, col) =>
+        continuesFormula(value, found.grid, { row: like, col }, own) ? null : value,
+      );
       if (before) before.rows.push(row);
       // A row that is deleted is the model of what comes after it.
       else steps.unshift({ kind: "add", sheet, row: afterRow, rows: [row] });
@@ -208,16 +222,20 @@ function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
 }
 
 /**
- * A formula that goes on from the one above is a null. In another sheet, it means the row that is added there as well,
- * and not the one that has its number in the file.
+ * A formula that goes on from the one above, or as the first one from those below, is a null. In another sheet, it means the row
+ * that is added there as well, and not the one that has its number in the file.
  */
-function continueFormulas(cells: Value[], grid: Grid, afterRow: number, before = 0): Value[] {
-  const plain = (formula: string) => formula.replaceAll(/['\s]/g, "").toLowerCase();
-  return cells.map((value, col) => {
-    if (typeof value !== "string" || !isFormulaText(value) || !value.includes("!")) return value;
-    const next = copyToRow(grid, { row: afterRow - 1, col }, afterRow + before);
-    return next && plain(next.text) === plain(value) ? null : value;
-  });
+function continuesFormula(value: Value, grid: Grid, like: CellPosition, row: number): boolean {
+  if (typeof value !== "string" || !isFormulaText(value) || !value.includes("!")) return false;
+  const plain = (formula = "") => formula.replaceAll(/['\s]/g, "").toLowerCase();
+  return plain(copyToRow(grid, like, row)?.text) === plain(value);
+}
+
+/** The first row below a header is no header. */
+function isFirstRow({ values }: ComputedWorkbook, sheet: SheetModel, row: number): boolean {
+  const hasNumber = (at: number) =>
+    values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
+  return isFirstOfList(sheet, row) || (!hasNumber(row - 1) && hasNumber(row) === true);
 }
 
 /**
@@ -464,10 +482,7 @@ function insertRow(
   const above = row - 1;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
-  const hasNumber = (at: number) =>
-    computed.values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
-  // The first row below a header is no header.
-  const isFirst = isFirstOfList(sheet, row) || (!hasNumber(above) && hasNumber(row));
+  const isFirst = isFirstRow(computed, sheet, row);
   const like = isFirst ? row : rowIn(sheet, row);
   const names = namesOf(computed.workbook);
   const own = { sheet: sheet.loadedName ?? "", row };
