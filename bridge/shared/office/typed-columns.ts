@@ -214,13 +214,14 @@ export function readTypedColumns(
 /**
  * By "€1,200" a model that writes English means 1200, and a German 1.2. Nobody would notice before a total is wrong, so
  * the model has to say it. So it does by "1.215", which it may have read as that. But no decimals that it reads end in a
- * zero: "1.250 €" is 1250. `value` is what the text was read as.
+ * zero: "1.250 €" is 1250, and must not be read as 1.25, as in France. `value` is what the text was read as.
  */
 export function refuseUnclearNumber(text: string, value: unknown): void {
-  const [, before = "", whole, digits, behind = ""] =
-    /^(\D*)([1-9]\d{0,2})(?:,|\.(?!\d\d0))(\d{3})(\D*)$/.exec(text) ?? [];
+  const [, before = "", whole, sign, digits, behind = ""] =
+    /^(\D*)([1-9]\d{0,2})([.,])(\d{3})(\D*)$/.exec(text) ?? [];
   const { decimalSign } = userForms;
-  if (!whole || typeof value !== "number" || decimalSign === ".") return;
+  if (!whole || !digits || typeof value !== "number" || decimalSign === ".") return;
+  if (sign === "." && digits.endsWith("0") && Math.abs(value) >= 1000) return;
   // As all is written around it: "1200.00" would be a text there.
   const [large, small] = [`${whole}${digits},00`, `${whole},${digits}0`].map((number) =>
     JSON.stringify(before + number.replace(",", decimalSign) + behind),

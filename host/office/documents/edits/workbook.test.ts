@@ -339,6 +339,19 @@ test.each([
   expect([written.text, written.style?.numberFormat]).toEqual(["3.95", format]);
 });
 
+test("60.000 KMF are never 60", async () => {
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  const input = { headers: ["Item", "Price"], rows: [["Ice", "46 500 KMF"]] };
+  const file = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets: [input] }));
+  const tree = await parseOfficeWorkbook(file);
+  const write = () => changeWorkbook(tree, [{ cell: "B2", value: "60.000 KMF" }]).tree;
+  setUserCountry("de-DE");
+  expect(write().worksheets[0]!.rows[1]!.cells[1]!.value).toBe(60_000);
+  setUserCountry("fr-KM");
+  expect(write).toThrow('Write "60000,00 KMF" or "60,0000 KMF"');
+});
+
 test("in every country, a model writes an amount as it has read others in that cell", () => {
   const { locale } = userForms;
   onTestFinished(() => setUserCountry(locale));
