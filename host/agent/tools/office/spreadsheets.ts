@@ -52,7 +52,7 @@ const format: OfficeFormat<Input, WorkbookChange> = {
     const { tree, replaced, movesPlaces } =
       sheets.length > 0 && changes.length === 0
         ? { tree: file, replaced: [], movesPlaces: false }
-        : changeWorkbook(file, changes);
+        : changeWorkbook(file, changes, added.names);
     return {
       bytes: await generateOfficeWorkbook({ ...tree, isSealed }),
       replaced: [added.remark, ...describeNewSheets(tree, added.names), ...replaced].filter(

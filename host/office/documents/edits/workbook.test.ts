@@ -699,42 +699,35 @@ test("a row that is added to several sheets is the same one in formulas between 
   }));
   const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
   const tree = await parseOfficeWorkbook(built);
-  for (const [after_row, formulas, result] of [
-    [1, gap[0]!, ["Ice", 5, "Fuel", 0, "Rent", 0]],
-    [2, gap[1]!, ["Fuel", 0, "Ice", 5, "Rent", 0]],
+  for (const [after_row, result] of [
+    [1, ["Ice", 5, "Fuel", 0, "Rent", 0]],
+    [2, ["Fuel", 0, "Ice", 5, "Rent", 0]],
   ] as const) {
     const added = [
       { sheet: "Plan", after_row, cells: ["Ice", 20] },
       { sheet: "Real", after_row, cells: ["Ice", 15] },
     ];
-    for (const cells of [[null, null], formulas]) {
-      const row = { sheet: "Gap", after_row, cells: [...cells] };
-      for (const changes of [
-        [row, ...added],
-        [...added, row],
-      ]) {
-        const { rows } = changeWorkbook(tree, changes).tree.worksheets[0]!;
-        const values = rows.slice(1).flatMap(({ cells: each }) => each.map(({ value }) => value));
-        expect(values).toEqual(result);
-      }
+    const row = { sheet: "Gap", after_row, cells: [null, null] };
+    for (const changes of [
+      [row, ...added],
+      [...added, row],
+    ]) {
+      const { rows } = changeWorkbook(tree, changes).tree.worksheets[0]!;
+      const values = rows.slice(1).flatMap(({ cells }) => cells.map(({ value }) => value));
+      expect(values).toEqual(result);
     }
   }
-});
-
-test("all formulas of a list that read another sheet are replaced by new ones", async () => {
-  const formulas = [["=Plan!A2"], ["=Plan!A3"]];
-  const sheets = [
-    { name: "List", headers: ["Item"], rows: formulas },
-    { name: "Plan", headers: ["Item"], rows: [["Fuel"], ["Rent"]] },
-  ];
-  const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
-  const { tree } = changeWorkbook(await parseOfficeWorkbook(built), [
-    { delete_row: 2 },
-    { delete_row: 3 },
-    ...formulas.map((cells) => ({ after_row: 1, cells })),
-  ]);
-  const values = tree.worksheets[0]!.rows.map(({ cells }) => cells[0]?.value);
-  expect(values).toEqual(["Item", "Fuel", "Rent"]);
+  const ice = { sheet: "Plan", after_row: 2, cells: ["Ice", 20] };
+  for (const formula of [
+    { sheet: "Gap", after_row: 2, cells: ["=Plan!A3"] },
+    { cell: "A5", value: "=SUM(Plan!B2:B3)" },
+  ])
+    expect(() => changeWorkbook(tree, [ice, formula])).toThrow('may mean the new row 3 of "Plan"');
+  expect(() => changeWorkbook(tree, [ice], ["Gap"])).toThrow("=Plan!A3 may mean");
+  const last = { ...ice, after_row: 3 };
+  const { rows } = changeWorkbook(tree, [last, { cell: "A5", value: "=Plan!A4" }]).tree
+    .worksheets[0]!;
+  expect(rows.at(-1)?.cells[0]?.value).toBe("Ice");
 });
 
 test("the model hears which formulas read several sheets whose rows have moved", async () => {

@@ -88,12 +88,17 @@ type Step = { sheet: number; row: number } & (
 
 /**
  * All changes count rows as the tree does: cells are set first, and rows of a sheet are added and deleted from the
- * last to the first, so that none has moved when its turn comes.
+ * last to the first, so that none has moved when its turn comes. The formulas of `newSheets` are as new.
  */
-export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): ChangedWorkbook {
+export function changeWorkbook(
+  tree: WorkbookTree,
+  changes: WorkbookChange[],
+  newSheets: readonly string[] = [],
+): ChangedWorkbook {
   const loaded = readSheets(tree);
   const opened = openWorkbook(loaded);
-  const steps = toSteps(changes, opened);
+  const steps = toSteps(changes, opened.workbook);
+  refuseUnclearRows(steps, opened.workbook, newSheets);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
   const moving = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
     steps
@@ -165,8 +170,7 @@ function joinRowsAtEnd(changes: WorkbookChange[], workbook: Workbook): WorkbookC
   });
 }
 
-function toSteps(given: WorkbookChange[], opened: ComputedWorkbook): Step[] {
-  const { workbook } = opened;
+function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
   const steps: Step[] = [];
   const changes = joinRowsAtEnd(given, workbook);
   const inForm = inFormOfWorkbook(workbook);
@@ -195,19 +199,9 @@ function toSteps(given: WorkbookChange[], opened: ComputedWorkbook): Step[] {
     }
     if (afterRow !== undefined && cells) {
       const before = findStep("add", afterRow);
-      const isDeleted = (row: number) =>
-        changes.some(
-          (each) => each.delete_row === row && findSheet(workbook, each.sheet) === found,
-        );
-      let like = isFirstRow(opened, found, afterRow) ? afterRow : afterRow - 1;
-      while (like >= afterRow && isDeleted(like + 1)) like++;
-      const own = afterRow + (before?.rows.length ?? 0);
-      const row = cells.map((value, col) =>
-        continuesFormula(value, found.grid, { row: like, col }, own) ? null : value,
-      );
-      if (before) before.rows.push(row);
+      if (before) before.rows.push(cells);
       // A row that is deleted is the model of what comes after it.
-      else steps.unshift({ kind: "add", sheet, row: afterRow, rows: [row] });
+      else steps.unshift({ kind: "add", sheet, row: afterRow, rows: [cells] });
       continue;
     }
     const position = parseCellAddress(cell ?? "");
@@ -222,20 +216,35 @@ function toSteps(given: WorkbookChange[], opened: ComputedWorkbook): Step[] {
 }
 
 /**
- * A formula that goes on from the one above, or as the first one from those below, is a null. In another sheet, it means the row
- * that is added there as well, and not the one that has its number in the file.
+ * Below row 6, a new row gets the number 7. In another sheet, =Jan!B7 may mean that one, or what the model has read in
+ * row 7, such as the total.
  */
-function continuesFormula(value: Value, grid: Grid, like: CellPosition, row: number): boolean {
-  if (typeof value !== "string" || !isFormulaText(value) || !value.includes("!")) return false;
-  const plain = (formula = "") => formula.replaceAll(/['\s]/g, "").toLowerCase();
-  return plain(copyToRow(grid, like, row)?.text) === plain(value);
-}
-
-/** The first row below a header is no header. */
-function isFirstRow({ values }: ComputedWorkbook, sheet: SheetModel, row: number): boolean {
-  const hasNumber = (at: number) =>
-    values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
-  return isFirstOfList(sheet, row) || (!hasNumber(row - 1) && hasNumber(row) === true);
+function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonly string[]): void {
+  const indexes = sheetIndexes(workbook);
+  const added = steps.filter((step) => step.kind === "add");
+  const isBoth = (index: number, at: number) =>
+    !isBlankFrom(workbook[index]!.grid, at) &&
+    added.some(({ sheet, row, rows }) => sheet === index && at >= row && at < row + rows.length);
+  const written = [
+    ...steps.map((step) => ({
+      own: step.sheet,
+      values: step.kind === "set" ? [step.value] : step.kind === "add" ? step.rows.flat() : [],
+    })),
+    ...workbook.flatMap(({ name, grid }, own) =>
+      newSheets.includes(name) ? { own, values: grid.flat().map(({ text }) => text) } : [],
+    ),
+  ];
+  for (const { own, values } of written)
+    for (const value of values)
+      if (typeof value === "string" && isFormulaText(value))
+        for (const { sheet, range } of findInputs(value).references) {
+          const index = indexes.get(sheet?.toLowerCase() ?? "") ?? own;
+          const row = [range.minRow, range.maxRow].find((at) => index !== own && isBoth(index, at));
+          if (row !== undefined)
+            throw new Error(
+              `Nothing was changed: ${value} may mean the new row ${row + 1} of ${JSON.stringify(sheet)}, or the one that you have read there. Add the rows first, and write this formula in a second call. A null in a new row goes on with the formula above it, also to the new rows of other sheets.`,
+            );
+        }
 }
 
 /**
@@ -482,7 +491,10 @@ function insertRow(
   const above = row - 1;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
-  const isFirst = isFirstRow(computed, sheet, row);
+  const hasNumber = (at: number) =>
+    computed.values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
+  // The first row below a header is no header.
+  const isFirst = isFirstOfList(sheet, row) || (!hasNumber(above) && hasNumber(row));
   const like = isFirst ? row : rowIn(sheet, row);
   const names = namesOf(computed.workbook);
   const own = { sheet: sheet.loadedName ?? "", row };
