@@ -58,6 +58,10 @@ export const logicFunctions: FunctionTable = {
   TRUE: define(0, 0, () => true),
   FALSE: define(0, 0, () => false),
   NA: define(0, 0, () => formulaErrors.notAvailable),
+  N: define(1, 1, (args) => {
+    const value = args.value(0);
+    return typeof value === "string" ? 0 : Number(value);
+  }),
   ISBLANK: isKind((value) => value === null),
   ISNUMBER: isKind((value) => typeof value === "number"),
   ISTEXT: isKind((value) => typeof value === "string"),

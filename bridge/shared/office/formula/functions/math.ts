@@ -65,6 +65,10 @@ export const mathFunctions: FunctionTable = {
     if (base === 1) raise(formulaErrors.divisionByZero);
     return toFifteenDigits(Math.log(number) / Math.log(base));
   }),
+  SLN: define(3, 3, (args) => {
+    const [cost, salvage, life] = [args.number(0), args.number(1), args.number(2)];
+    return life === 0 ? raise(formulaErrors.divisionByZero) : (cost - salvage) / life;
+  }),
   PMT: define(3, 5, (args) => {
     const [rate, count, present] = [args.number(0), args.number(1), args.number(2)];
     const [future, isAtStart] = [args.number(3, 0), args.number(4, 0) !== 0];
