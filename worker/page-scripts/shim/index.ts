@@ -16,8 +16,9 @@ import { keepTypedFields } from "./typed-fields.ts";
 
 // Windows that the app opens have the same databases and entries.
 openNewerDatabases();
-if (canStore()) keepStores(changedAt, isBeginning);
-if (canStore() && !goOnLooking()) keepStoredLists();
+let judgeSoon = () => {};
+if (canStore()) keepStores(changedAt, isBeginning, () => judgeSoon());
+if (canStore() && !goOnLooking()) judgeSoon = keepStoredLists();
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();

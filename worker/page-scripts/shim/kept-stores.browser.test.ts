@@ -2,10 +2,12 @@ import { expect, test } from "vitest";
 import {
   askForCopy,
   bringBack,
+  changeCode,
   isErrorTold,
   listCopies,
   reloadBy,
   startEntriesPage,
+  waitForOffer,
 } from "../test-support/test-entries.ts";
 import { page, panel, post } from "../test-support/test-page.ts";
 
@@ -86,6 +88,15 @@ test.each([
   await expect.poll(async () => (await listCopies()).length).toBe(1);
   await bringBack("Beach");
   expect(await inGallery("return read()")).toBe("sand");
+});
+
+test("the user is told what an update takes away in an app that has only a database", async () => {
+  await inGallery(`change(await open(1)).put([{ title: "Beach" }], 1)`);
+  await changeCode();
+  await inGallery(
+    "await open(2, (db) => (db.deleteObjectStore('photos'), db.createObjectStore('photos')))",
+  );
+  await waitForOffer("Beach");
 });
 
 test.each([

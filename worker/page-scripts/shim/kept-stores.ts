@@ -158,7 +158,11 @@ function copyStore(copy: number, store: IDBObjectStore): void {
  * Changed code may clear a database as it begins, or make its stores anew. So each store is copied before a page first
  * takes something from it, and again once the page has other code.
  */
-export function keepStores(changedAt: () => number, isBeginning: () => boolean): void {
+export function keepStores(
+  changedAt: () => number,
+  isBeginning: () => boolean,
+  judgeSoon: () => void,
+): void {
   let copy = 0;
   let copiedAt = -1;
   const copied = new Set<string>();
@@ -182,6 +186,7 @@ export function keepStores(changedAt: () => number, isBeginning: () => boolean):
     try {
       copyStore(copy, store);
       copied.add(id);
+      judgeSoon();
     } catch {
       // The transaction has ended, which the app hears from its own request.
     }

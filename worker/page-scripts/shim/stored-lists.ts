@@ -62,9 +62,9 @@ function loadAnewAfterDraft(): void {
  * A published app may do with the browser's storage what it wants, and so may this one. Only where its code was changed,
  * what the user has entered may be gone by that. So all that stands there is copied whenever a page begins, and before
  * changed code first changes something. The user can have each copy back. Where new code begins by taking something away,
- * the panel tells him.
+ * the panel tells him. Returns what is to be called when code takes something from a database.
  */
-export function keepStoredLists(): void {
+export function keepStoredLists(): () => void {
   let usedAt = -1;
   // A chosen file, which may be a list of customers, comes long after the click. Other fields also tell of a change when
   // an update takes them out of the page.
@@ -316,6 +316,9 @@ export function keepStoredLists(): void {
       }),
   });
   begin(changedAt());
+  return () => {
+    if (usedAt <= updatedAt()) timer ??= setTimeout(judge, beginMs);
+  };
 }
 
 async function tellCopies(): Promise<void> {
