@@ -229,6 +229,28 @@ test.each([
   await (isOffered ? waitForOffer("Anna") : waitForNoOffer());
 });
 
+test("each undo leaves what the user has deleted in an app that has only a database", async () => {
+  // Copies are made when code takes something.
+  const begin = async () => {
+    await changeCode();
+    await page.evaluate(inDatabase('orders.delete("")'));
+  };
+  await page.evaluate(inDatabase('orders.put({ name: "Anna" }); orders.put({ name: "Ben" })'));
+  for (const name of ["Anna", "Ben"]) {
+    const since = Date.now();
+    await begin();
+    await judgeNow();
+    await page.evaluate(inDatabase(`orders.delete("${name}")`));
+    await returnCodeOnly({ since, at: Date.now() });
+    await begin();
+    await judgeNow();
+  }
+  await page.evaluate(
+    inDatabase("orders.count().onsuccess = ({ target }) => (window.left = target.result)"),
+  );
+  expect(await page.evaluate("left")).toBe(0);
+});
+
 test("an undo offers what has come since newer code has moved a list into a database", async () => {
   const since = Date.now();
   await enterAndChange(

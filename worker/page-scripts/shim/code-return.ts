@@ -176,7 +176,7 @@ export async function judgeCode(
   kept.unjudged = kept.returned = undefined;
   if (!hasFailed) kept.replaced = undefined;
   const former = (await copies.read(unjudged)) ?? {};
-  const begun = kept.periods.find((period) => period.copies.includes(unjudged));
+  const begun = kept.periods.findLast((period) => period.copies.includes(unjudged));
   const all: State[] = [
     ...listStates(unjudged, former, present),
     ...(await readReplacedStores(Math.max(since, begun?.at ?? 0))),
