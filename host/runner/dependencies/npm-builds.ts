@@ -17,6 +17,7 @@ const packagesSchema = z.record(
   z.string(),
   declaredSchema.extend({
     version: z.string().optional(),
+    optional: z.boolean().optional(),
     hasInstallScript: z.boolean().optional(),
   }),
 );

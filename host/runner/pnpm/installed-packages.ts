@@ -6,6 +6,7 @@ import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { listPackageFolders } from "#host/apps/files/list-files.ts";
+import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 /** pnpm writes it last, when it has installed all that a project needs. */
@@ -70,6 +71,29 @@ export async function hasFinishedInstall(
   return changes.every((time) => time <= mtimeMs) && !(await lacksPackages(path, manifest));
 }
 
+type NpmPackages = z.infer<typeof npmLockSchema>["packages"];
+
+/**
+ * Whether npm has installed all that its lock file names. It would only take away what else is there, such as
+ * a package that the user has linked to try it.
+ */
+export async function hasFinishedNpmInstall(
+  path: string,
+  installed: NpmPackages,
+  wanted: NpmPackages,
+): Promise<boolean> {
+  const folder = await findLockFolder(path);
+  const places = Object.entries(wanted).filter(([place]) => place.includes("node_modules/"));
+  const isThere = ([place, { version, optional }]: (typeof places)[number]) =>
+    optional ||
+    (place in installed &&
+      (installed[place]!.version ?? version) === version &&
+      existsSync(join(folder, place)));
+  if (places.length === 0 || !places.every(isThere)) return false;
+  const manifest = await readProjectText(path, "package.json");
+  return !ownSteps.test(manifest ?? "") && !(await lacksPackages(path));
+}
+
 const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });
 const stateSchema = z.object({ storeDir: z.string() });
 
@@ -81,8 +105,13 @@ const manifestSchema = z.object({
   optionalDependencies: ranges,
   peerDependencies: ranges,
 });
+const npmPackageSchema = z.object({
+  /** None for a link. */
+  version: z.string().optional(),
+  optional: z.boolean().optional(),
+});
 const npmLockSchema = z
-  .object({ packages: z.record(z.string(), z.object({ version: z.string().optional() })) })
+  .object({ packages: z.record(z.string(), npmPackageSchema) })
   .catch({ packages: {} });
 const yarnRecordSchema = z.object({ lockfileEntries: ranges }).catch({ lockfileEntries: {} });
 type Manifest = z.infer<typeof manifestSchema>;
@@ -156,7 +185,7 @@ async function hasOtherVersions(path: string): Promise<boolean> {
   );
   // npm leaves out what is for other systems.
   return Object.entries(installed!).some(
-    ([place, { version }]) => locked![place] && locked![place].version !== version,
+    ([place, { version }]) => version && locked![place] && locked![place].version !== version,
   );
 }
 

@@ -11,7 +11,11 @@ import { fitsBunLock, fitsClassicYarnLock, fitsNpmLock } from "../dependencies/n
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { installFlags } from "../pnpm/install-flags.ts";
-import { hasFinishedInstall, lacksPackages } from "../pnpm/installed-packages.ts";
+import {
+  hasFinishedInstall,
+  hasFinishedNpmInstall,
+  lacksPackages,
+} from "../pnpm/installed-packages.ts";
 import { managedPnpmMajor } from "../pnpm/managed-major.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
@@ -171,7 +175,8 @@ export async function resolveDevCommand(
   }
   if (packageManager === "npm") {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
-    const keepLock = (await fitsNpmLock(start.appPath)) ? ["--no-save"] : [];
+    const fitsLock = await fitsNpmLock(start.appPath);
+    const keepLock = fitsLock ? ["--no-save"] : [];
     const ownFlags = await installFlags(start.appPath, "npm");
     const npmInstall = ["npm install", ...keepLock, ...ownFlags].join(" ");
     const installed = await readNpmPackages(start.appPath);
@@ -179,15 +184,18 @@ export async function resolveDevCommand(
     const builds = await findNpmBuilds(start.appPath, installed, wanted);
     const rebuild = ["npm", ...npmRebuildArgs, ...builds].join(" ");
     const build = builds.length > 0 ? ` && (${rebuild} || echo npm rebuild skipped)` : "";
+    const isInstalled = fitsLock && (await hasFinishedNpmInstall(start.appPath, installed, wanted));
     const lineFor = (remedies: Remedies) => {
       const flags = remedies.ignoresPeers ? ` ${ignorePeersFlag}` : "";
       const own = optionsFor(remedies);
       const serveWithNpm = program
         ? `npm exec -- ${program}${own}`
         : `npm run ${script}${own && ` --${own}`}`;
-      return `(${inOrder(npmInstall + flags + build, serveWithNpm)})`;
+      return isInstalled && !remedies.installs
+        ? whenInstalled(serveWithNpm)
+        : `(${inOrder(npmInstall + flags + build, serveWithNpm)})`;
     };
-    return { lineFor, packageManager, server, options, ...address };
+    return { lineFor, packageManager, server, isInstalled, options, ...address };
   }
   const pnpm = ownVersion ? `npx ${ownVersion} pnpm` : "pnpm";
   const builds = await findBuildsToRun(start.appPath);

@@ -252,6 +252,37 @@ test("npm installs packages that contradict each other, and ignores that only th
   );
 });
 
+test("npm installs only what is missing, since it would take away what the user has linked", async () => {
+  const app = addAppWithNpm(`echo "$1" >> calls`);
+  const dependencies = { a: "^1.0.0", linked: "^1.0.0" };
+  const a = { version: "1.0.0" };
+  const lock = (packages: object) => JSON.stringify({ lockfileVersion: 3, packages });
+  app.write({
+    "package.json": JSON.stringify({ packageManager: "npm@10.2.0", dependencies }),
+    "package-lock.json": lock({
+      "": { dependencies },
+      "node_modules/a": a,
+      "node_modules/a/node_modules/b": a,
+      "node_modules/linked": a,
+      "node_modules/of-windows": { ...a, optional: true },
+    }),
+    "node_modules/.package-lock.json": lock({
+      "node_modules/a": a,
+      "node_modules/a/node_modules/b": a,
+      "node_modules/linked": { resolved: "../linked", link: true },
+    }),
+    "node_modules/a/package.json": JSON.stringify(a),
+    "node_modules/a/node_modules/b/package.json": JSON.stringify(a),
+  });
+  const own = host.addApp({ "package.json": JSON.stringify({ version: "2.0.0" }) });
+  symlinkSync(own.folder, join(app.folder, "node_modules/linked"));
+  await app.start();
+  expect(app.read("calls")).toBe("run\n");
+  rmSync(join(app.folder, "node_modules/a/node_modules/b"), { recursive: true });
+  await app.restart();
+  expect(app.read("calls")).toBe("run\ninstall\nrun\n");
+});
+
 test("packages that a killed npm has left incomplete are installed again, and others are kept", async () => {
   // It takes a package for complete once that has a folder.
   const app = addAppWithNpm(`

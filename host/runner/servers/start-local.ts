@@ -43,17 +43,19 @@ export async function startLocalApp(
 ): Promise<void> {
   const command = await resolveDevCommand(start, wantedMode);
   const mode = command.isOurs ? "host" : wantedMode;
+  let installs = false;
   if (mode === "docker") await prepareContainer(start.appId, start.appPath, signal);
   else if (command.packageManager === "npm" && !command.isOurs) {
     const message = "The last installation was cut short. Installing all packages again...";
-    if (await prepareNpmInstall(start.appPath)) start.output.send({ type: "stdout", message });
+    installs = await prepareNpmInstall(start.appPath);
+    if (installs) start.output.send({ type: "stdout", message });
   }
   // A part of the app may have missed its port.
   await endLeftServer(start.appId);
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
   const variables = await readServerVariables(start.appPath);
-  await launch({ ...start, previewUrl, variables }, mode, command, {});
+  await launch({ ...start, previewUrl, variables }, mode, command, { installs });
 }
 
 async function launch(
