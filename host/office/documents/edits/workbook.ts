@@ -242,7 +242,7 @@ function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonl
           const row = [range.minRow, range.maxRow].find((at) => index !== own && isBoth(index, at));
           if (row !== undefined)
             throw new Error(
-              `Nothing was changed: ${value} may mean the new row ${row + 1} of ${JSON.stringify(sheet)}, or the one that you have read there. Add the rows first, and write this formula in a second call. A null in a new row goes on with the formula above it, also to the new rows of other sheets.`,
+              `Nothing was changed: ${value} may mean the new row ${row + 1} of ${JSON.stringify(sheet)}, or the one that you have read there. Add the rows first, and write this formula once you have read the file again. A null in a new row goes on with the formula above it, also to the new rows of other sheets.`,
             );
         }
 }
