@@ -252,6 +252,10 @@ test("a template takes no price for another that may be a thousandfold", async (
   expect(await textOf("bill.xlsx")).toContain("A1: 1200 | B1: =A1*2 -> 2400");
   await fill(1.215);
   expect(await textOf("bill.xlsx")).toContain("A1: 1.215");
+  setUserCountry("fr-KM");
+  expect(await fill("3.250")).toContain('Write "3250,00" or "3,2500"');
+  await fill(3.25);
+  expect(await textOf("bill.xlsx")).toContain("A1: 3.25 |");
 });
 
 test("a customer number stays a text among others", async () => {

@@ -3,6 +3,7 @@ import { constantOf, isFormula } from "#bridge/shared/office/formula/cell-values
 import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { type PlacedCell, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
+import { refuseUnclearNumber } from "#bridge/shared/office/typed-columns.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { withValue } from "./cell-value.ts";
 import type { ChangeParagraphs } from "./replace-text.ts";
@@ -23,7 +24,11 @@ export function openWorkbookTexts(tree: WorkbookTree) {
           const at = { sheet: index, row, col };
           const isCounted =
             /^-?\d+\.\d+$/.test(text) && withDependents(loaded, [at], () => false).length > 1;
-          return [{ row, col, cell: withValue(cell, text, sheet, col, isCounted) }];
+          const written = withValue(cell, text, sheet, col, isCounted);
+          // In France, only a program means decimals by 3.250: a person's price may be a thousandfold.
+          const value = constantOf(written);
+          if (isCounted && Math.abs(Number(value)) < 1000) refuseUnclearNumber(text, value);
+          return [{ row, col, cell: written }];
         }),
       );
       return cells.length > 0 ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet;
