@@ -64,7 +64,9 @@ export function describeSpans(moved: number[], workbook: Workbook): string[] {
     const cells = grid.flatMap((line, row) =>
       line.flatMap(({ text }, col) => {
         const isSpan =
-          isFormulaText(text) && findInputs(text).references.some(({ sheet }) => readsMoved(sheet));
+          isFormulaText(text) &&
+          text.includes("!") &&
+          findInputs(text).references.some(({ sheet }) => readsMoved(sheet));
         return isSpan ? cellAddress({ row, col }) : [];
       }),
     );

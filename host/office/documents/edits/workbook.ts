@@ -223,8 +223,8 @@ function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonl
   const indexes = sheetIndexes(workbook);
   const added = steps.filter((step) => step.kind === "add");
   const isBoth = (index: number, at: number) =>
-    !isBlankFrom(workbook[index]!.grid, at) &&
-    added.some(({ sheet, row, rows }) => sheet === index && at >= row && at < row + rows.length);
+    added.some(({ sheet, row, rows }) => sheet === index && at >= row && at < row + rows.length) &&
+    !isBlankFrom(workbook[index]!.grid, at);
   const written = [
     ...steps.map((step) => ({
       own: step.sheet,
