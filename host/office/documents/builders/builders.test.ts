@@ -538,6 +538,12 @@ describe("workbooks", () => {
     }
   });
 
+  test("the days of a timetable stand above its texts", () => {
+    const table = { headers: ["Name", 1], rows: [["Ann", "Early"]] };
+    const [sheet] = buildXlsxFromToolInput({ sheets: [table] }).worksheets;
+    expect(sheet!.rows[0]!.cells[1]!.style).toMatchObject({ alignment: { horizontal: "left" } });
+  });
+
   test("records whose years JSON has put first are refused, since formulas would read other columns", () => {
     const records = [{ Item: "Rent", 2026: 5, 2027: "=B2*2" }];
     expect(() => buildXlsxFromToolInput({ records })).toThrow('pass "headers" and "rows" as lists');

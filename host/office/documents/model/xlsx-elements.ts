@@ -76,7 +76,7 @@ export function spreadsheetRowWithBorder(
  */
 export function alignWithNumbers(rows: SheetRow[]): SheetRow[] {
   const hasNumbers = (rows[0]?.cells ?? []).map((_, column) =>
-    rows.some(({ cells }) => typeof cells[column]?.value === "number"),
+    rows.slice(1).some(({ cells }) => typeof cells[column]?.value === "number"),
   );
   const align = (cell: SheetCell, alignment: CellAlignment): SheetCell =>
     typeof cell.style === "object"
@@ -87,9 +87,11 @@ export function alignWithNumbers(rows: SheetRow[]): SheetRow[] {
     ...row,
     cells: row.cells.map((cell, column) => {
       if (hasNumbers[column]) return index === 0 ? align(cell, { horizontal: "right" }) : cell;
-      return hasNumbers[column - 1] && !isMirrored
-        ? align(cell, { horizontal: "left", indent: 1 })
-        : cell;
+      if (hasNumbers[column - 1] && !isMirrored)
+        return align(cell, { horizontal: "left", indent: 1 });
+      // A day, above the texts of a timetable.
+      const isDay = typeof cell.value === "number";
+      return isDay ? align(cell, { horizontal: isMirrored ? "right" : "left" }) : cell;
     }),
   }));
 }
