@@ -404,6 +404,16 @@ test("a model hears of the file that it may have meant by a path that there is n
   );
 });
 
+test("a model hears that the file it goes on with has been moved or deleted by others", async () => {
+  const { app, call } = open({ "page.ts": "start();\n" });
+  const stop = { file_path: "page.ts", content: "stop();\n" };
+  await call("read_file", stop);
+  rmSync(join(app.folder, "page.ts"));
+  expect(await call("write_file", stop)).toContain("has been moved or deleted");
+  await call("rename_file", { from: "page.ts", to: "view.ts" });
+  expect(await call("write_file", stop)).not.toContain("has been moved");
+});
+
 test("no model writes a script beside one that differs only in its ending", async () => {
   const { call } = open({ "vite.config.ts": "export default {};\n", "lib/a.mjs": "" });
   const text = { file_path: "vite.config.js", content: "export default { base: 1 };\n" };

@@ -57,7 +57,11 @@ export const writeFileTool = defineTool({
         const isNew = !findEntrySync(place);
         const loss = describeMissingRows(relativePath, before, written);
         const namesake = isNew && (await findNamesake(folder, relativePath));
-        const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
+        const beside = namesake
+          ? `It is a new file: ${namesake} is still there, as it was.`
+          : isNew &&
+            call.knownFiles.texts[relativePath] &&
+            "It is a new file: the one that you knew has been moved or deleted. Look whether your changes belong elsewhere now.";
         const marked = withCsvMark(call.appId, { path: relativePath, content: written, before });
         const newEncoding = await writeModelText(folder, relativePath, marked, options);
         // The model makes its next text of its own one, and not of what was added to that.
