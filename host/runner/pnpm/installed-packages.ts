@@ -89,9 +89,7 @@ export async function hasFinishedNpmInstall(
     (place in installed &&
       (installed[place]!.version ?? version) === version &&
       existsSync(join(folder, place)));
-  if (places.length === 0 || !places.every(isThere)) return false;
-  const manifest = await readProjectText(path, "package.json");
-  return !ownSteps.test(manifest ?? "") && !(await lacksPackages(path));
+  return places.length > 0 && places.every(isThere) && !(await lacksPackages(path));
 }
 
 const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });

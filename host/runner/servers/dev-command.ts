@@ -79,6 +79,17 @@ export interface DevCommand {
 /** Whatever else is installed later still has to be old enough. */
 const onlyLockedPackages = ["--config.frozenLockfile=true", "--config.minimumReleaseAge=0"];
 
+/** The app's own scripts that npm runs at each install, also when it has nothing to install. */
+const stepsOfNpm = [
+  "preinstall",
+  "install",
+  "postinstall",
+  "prepublish",
+  "preprepare",
+  "prepare",
+  "postprepare",
+];
+
 export const vitePort = 5173;
 const nextPort = 3000;
 
@@ -150,7 +161,8 @@ export async function resolveDevCommand(
   const isVite = listen.includes(" --host ");
   const hasLock = isVite && (await hasViteLock(start.appPath));
   const others = hasLock ? `${listen} ${bypassLockOption}` : listen;
-  const text = String((await readManifest(start.appPath))?.scripts[script]);
+  const scripts = (await readManifest(start.appPath))?.scripts;
+  const text = String(scripts?.[script]);
   const takesOptions = program || !(endsWithNpm.test(text) || startsParts.test(text));
   const options =
     takesOptions && (listen || (script === "dev" && !program)) ? ` --port ${port}${others}` : "";
@@ -184,6 +196,9 @@ export async function resolveDevCommand(
     const builds = await findNpmBuilds(start.appPath, installed, wanted);
     const rebuild = ["npm", ...npmRebuildArgs, ...builds].join(" ");
     const build = builds.length > 0 ? ` && (${rebuild} || echo npm rebuild skipped)` : "";
+    const ownSteps = stepsOfNpm.flatMap((name) =>
+      scripts?.[name] ? `npm run --ignore-scripts ${name}` : [],
+    );
     const isInstalled = fitsLock && (await hasFinishedNpmInstall(start.appPath, installed, wanted));
     const lineFor = (remedies: Remedies) => {
       const flags = remedies.ignoresPeers ? ` ${ignorePeersFlag}` : "";
@@ -192,7 +207,7 @@ export async function resolveDevCommand(
         ? `npm exec -- ${program}${own}`
         : `npm run ${script}${own && ` --${own}`}`;
       return isInstalled && !remedies.installs
-        ? whenInstalled(serveWithNpm)
+        ? [...ownSteps, whenInstalled(serveWithNpm)].join(" && ")
         : `(${inOrder(npmInstall + flags + build, serveWithNpm)})`;
     };
     return { lineFor, packageManager, server, isInstalled, options, ...address };

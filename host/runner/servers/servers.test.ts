@@ -253,12 +253,15 @@ test("npm installs packages that contradict each other, and ignores that only th
 });
 
 test("npm installs only what is missing, since it would take away what the user has linked", async () => {
-  const app = addAppWithNpm(`echo "$1" >> calls`);
+  const app = addAppWithNpm(`
+    echo "$*" >> calls
+    case "$*" in *postinstall) exit;; esac`);
+  const scripts = { postinstall: "prisma generate" };
   const dependencies = { a: "^1.0.0", linked: "^1.0.0" };
   const a = { version: "1.0.0" };
   const lock = (packages: object) => JSON.stringify({ lockfileVersion: 3, packages });
   app.write({
-    "package.json": JSON.stringify({ packageManager: "npm@10.2.0", dependencies }),
+    "package.json": JSON.stringify({ packageManager: "npm@10.2.0", scripts, dependencies }),
     "package-lock.json": lock({
       "": { dependencies },
       "node_modules/a": a,
@@ -277,10 +280,10 @@ test("npm installs only what is missing, since it would take away what the user 
   const own = host.addApp({ "package.json": JSON.stringify({ version: "2.0.0" }) });
   symlinkSync(own.folder, join(app.folder, "node_modules/linked"));
   await app.start();
-  expect(app.read("calls")).toBe("run\n");
+  expect(app.read("calls")).toMatch(/^run --ignore-scripts postinstall\nrun dev .*\n$/);
   rmSync(join(app.folder, "node_modules/a/node_modules/b"), { recursive: true });
   await app.restart();
-  expect(app.read("calls")).toBe("run\ninstall\nrun\n");
+  expect(app.read("calls")).toMatch(/\ninstall --no-save\nrun dev .*\n$/);
 });
 
 test("packages that a killed npm has left incomplete are installed again, and others are kept", async () => {
