@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import ExcelJS from "exceljs";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { parseOfficeBatchRecords } from "#host/office/documents/batch/records.ts";
@@ -424,6 +425,18 @@ test("a sheet is added to a workbook of the user, and never takes the place of t
   expect(await call("edit_spreadsheet", { filename: "own", sheets: [sheet] })).toMatch(
     /^Nothing was written.*"Own" would be gone/,
   );
+});
+
+test("a date in a new sheet is the same one in a workbook that counts days from 1904", async () => {
+  const { call, textOf, put } = open();
+  const workbook = new ExcelJS.Workbook();
+  workbook.properties.date1904 = true;
+  workbook.addWorksheet("Mac").addRow([new Date("2026-06-15")]);
+  put("mac.xlsx", Buffer.from(await workbook.xlsx.writeBuffer()));
+  await textOf("mac.xlsx");
+  const sheet = { name: "New", headers: ["Due", "Days"], rows: [["2026-07-01", "=A2-Mac!A1"]] };
+  await call("edit_spreadsheet", { filename: "mac.xlsx", changes: [{ new_sheet: sheet }] });
+  expect(await textOf("mac.xlsx")).toContain("A2: 2026-07-01 | B2: =A2-Mac!A1 -> 16");
 });
 
 test("the model hears which amounts a new sheet leaves out", async () => {

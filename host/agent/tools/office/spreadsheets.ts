@@ -2,7 +2,8 @@ import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
 import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
-import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
+import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import {
   hasWorkbookContent,
@@ -69,10 +70,23 @@ async function addSheets(bytes: Uint8Array, sheets: unknown[], folder: string) {
   const { tree, remark } = await build({ sheets }, folder, file);
   const taken = file.worksheets.find(({ name }) => hasSheet(tree, name));
   if (taken) throw new Error(`There already is a sheet ${JSON.stringify(taken.name)}.`);
-  const worksheets = [...file.worksheets, ...tree.worksheets];
+  const worksheets = [...file.worksheets, ...tree.worksheets.map(withDates)];
   const names = tree.worksheets.map(({ name }) => name);
   return { bytes: await generateOfficeWorkbook({ ...file, worksheets }), remark, names };
 }
+
+/** A workbook that was begun on an old Mac counts days from 1904, which its codec does for dates. */
+const withDates = (sheet: Worksheet): Worksheet => ({
+  ...sheet,
+  rows: sheet.rows.map((row) => ({
+    ...row,
+    cells: row.cells.map((cell) =>
+      typeof cell.value === "number" && typeof cell.style === "object"
+        ? { ...cell, ...valueRecord(cell.value, cell.style.numFmt ?? undefined) }
+        : cell,
+    ),
+  })),
+});
 
 const hasSheet = ({ worksheets }: WorkbookTree, name: string) =>
   worksheets.some((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
