@@ -264,7 +264,9 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   const putBack = (file_path: string) => call("git_restore_file", { revision, file_path });
   expect(await putBack("a.txt")).toContain("Restored");
   expect(read("a.txt")).toBe("one\ntwo\n");
-  expect(await putBack("b.txt")).toContain("stays as it is");
+  expect(await putBack("b.txt")).toContain('clicks "Restore to this point"');
+  app.write({ ".data/orders.json": "[]" });
+  expect(await putBack(".data/orders.json")).toContain('clicks "Undo"');
 
   // The user's own work, which no commit holds.
   app.write({ "b.txt": "mine\ntoo" });

@@ -5,6 +5,7 @@ import { isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { isStoredByServer } from "#host/apps/files/server-store.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -137,6 +138,12 @@ async function planReturn(folder: string, revision: string, filePath: string) {
   return reversal;
 }
 
+/** No version holds what the app's server stores, so only an undo has it. */
+const describeWayBack = (path: string) =>
+  isStoredByServer(path)
+    ? 'What the app had stored by then comes back when the user clicks "Undo" below this answer, then below that one, and chooses there to undo these changes, too.'
+    : 'What was discarded or deleted later comes back when the user clicks "Restore to this point" beside their last message before that, which also undoes your answer to it.';
+
 /** Whether a file, without what this answer has changed in it, is as the last commit holds it. */
 async function wasCommitted(folder: string, path: string, answer: string): Promise<boolean> {
   const file = { path: folder, filepath: path };
@@ -200,7 +207,7 @@ export const gitRestoreFileTool = defineTool({
       if (reversal) {
         if (reversal.steps.length === 0)
           throw preconditionError(
-            'The file has no change of that answer, so it stays as it is. What was discarded or deleted later comes back when the user clicks "Restore to this point" beside their last message before that, which also undoes your answer to it.',
+            `The file has no change of that answer, so it stays as it is. ${describeWayBack(relativePath)}`,
           );
         const { changed, busy } = await carryOut(folder, reversal);
         if (busy.length > 0) throw preconditionError("Another program is changing the file.");
