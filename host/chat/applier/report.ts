@@ -14,18 +14,20 @@ export class ApplyReport {
     this.#tags[type].push(formatResponseTag("output", { type, message }, errorMessage(details)));
   }
 
-  /** Runs a step whose failure becomes an entry. */
+  /** Runs a step whose failure becomes an entry. Returns whether it has succeeded. */
   async attempt(
     type: "warning" | "error",
     text: string | ((error: unknown) => string),
     step: () => Promise<unknown>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     try {
       await step();
+      return true;
     } catch (error) {
       const message = typeof text === "string" ? text : text(error);
       logger.warn(message, error);
       this.add(type, message, error);
+      return false;
     }
   }
 

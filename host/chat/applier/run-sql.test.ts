@@ -61,6 +61,26 @@ test("a statement runs once, however often its answer is approved", async () => 
   expect(await supabase.query(project, "select n from orders")).toEqual([{ n: 1 }]);
 });
 
+test("drops no table after the copy of its rows has failed", async () => {
+  const { app, query } = await addDatabase("neon");
+  await query("CREATE TABLE guests AS SELECT 'Ann' AS name");
+  const text = [
+    "CREATE TABLE people AS SELECT nmae FROM guests",
+    "DROP TABLE guests",
+    "CREATE TABLE boats (name text)",
+  ]
+    .map(sql)
+    .join("\n");
+  const answer = addAnswer(host.addChat(app.id), text);
+  await processFullResponseActions(text, answer.chatId, answer);
+  expect(await query("SELECT * FROM guests LEFT JOIN boats USING (name)")).toEqual([
+    { name: "Ann" },
+  ]);
+  expect(findAnswer(answer.chatId, answer.messageId)?.content).toMatch(
+    /query: DROP TABLE guests.*was not run.*has failed/s,
+  );
+});
+
 test("a rejection after a failed approval tells of the SQL that has run", async () => {
   const { app } = await addDatabase("supabase");
   const text = sql("create table orders (n int)") + tag("write", { path: "a.txt" }, "new");

@@ -48,9 +48,9 @@ export function reportCutSql(): void {
 }
 
 /**
- * Runs each tag on the app's database, also after a failed one. Returns the migration files written,
- * and how many tags have succeeded. What has run does not run again when the answer is approved
- * anew, as after a failed commit.
+ * Runs each tag on the app's database. After a failed one only those run that keep all data: the copy of a
+ * table may have failed that is dropped next. Returns the migration files written, and how many tags have
+ * succeeded. What has run does not run again when the answer is approved anew, as after a failed commit.
  */
 export async function runSqlTags(
   tags: SqlTag[],
@@ -80,6 +80,7 @@ export async function runSqlTags(
     databaseTime = moment.time;
     transactions = { before: moment.transaction, own: [] };
   }
+  let hasFailed = false;
   for (const [index, { content: query, description }] of tags.entries()) {
     if (executed.includes(index)) continue;
     const verdict = verdicts[index]!;
@@ -101,7 +102,12 @@ export async function runSqlTags(
       } else if (readOnly || !transactions) await runOnNeon(all, readOnly, app);
       else transactions.own.push(...(await runNamed(all, app)));
     };
-    await report.attempt("error", describeFailure, async () => {
+    const hasSucceeded = await report.attempt("error", describeFailure, async () => {
+      if (hasFailed && verdict.effect === "unknown")
+        throw new VelkrinStudioError(
+          "It was not run, since it may change or delete data, and SQL before it has failed.",
+          ErrorKind.Precondition,
+        );
       // Unless it has surely failed, nothing may repeat the SQL, and an undo has to take it back.
       const former = readEarlierRun(messageId);
       executed.push(index);
@@ -127,6 +133,7 @@ export async function runSqlTags(
         );
       if (failure) throw failure;
     });
+    hasFailed ||= !hasSucceeded;
   }
   const branch = neonBranchOf(app);
   if (branch && isUndoable)
