@@ -5,7 +5,11 @@ import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { authError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
-import { getDefaultAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
+import {
+  ensureDefaultWorkspace,
+  getDefaultAppsFolder,
+  isInsideAppsFolder,
+} from "#host/core/folders.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { ownFolderOf, resolveAppDirectory } from "./names.ts";
 
@@ -102,6 +106,8 @@ function assertDocumentsExist(project: AppRecord, folder: string): void {
  * a chat project that never had one is made when something comes into it.
  */
 export function folderForWrites(app: AppRecord): string {
+  // Whoever needs it makes it anew. Documents that were written elsewhere meanwhile would be out of sight.
+  if (app.isDefaultChatProject) ensureDefaultWorkspace();
   const folder = resolveAppDirectory(app);
   if (app.type === "chat") {
     assertDocumentsExist(app, folder);

@@ -1,17 +1,9 @@
-import { existsSync, mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
 import { eq } from "drizzle-orm";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { getWorkspacesFolder } from "#host/core/folders.ts";
+import { ensureDefaultWorkspace } from "#host/core/folders.ts";
 import { findApp } from "./app-records.ts";
 import { resolveAppDirectory } from "./names.ts";
-
-/** The folder of work that belongs to no project. */
-export function ensureDefaultWorkspace(): string {
-  const folder = join(getWorkspacesFolder(), "default-workspace");
-  mkdirSync(folder, { recursive: true });
-  return folder;
-}
 
 /**
  * The project of all chats that belong to no other one; made when it is missing. It works in the

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { apps, closeDatabase, db } from "#host/core/database/index.ts";
 import {
+  ensureDefaultWorkspace,
   getDefaultAppsFolder,
   getUserDataPath,
   isInsideAppsFolder,
@@ -11,7 +12,6 @@ import {
 import { resetUserData } from "#host/core/reset-user-data.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
-import { ensureDefaultWorkspace } from "./default-chat-project.ts";
 import { applicationFolders, assertHoldsNone, isInChosenFolder } from "./folders/remove-project.ts";
 import { discardFolder } from "./folders/staging.ts";
 import { resolveAppDirectory } from "./names.ts";

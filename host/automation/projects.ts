@@ -1,9 +1,9 @@
 import { type Column, eq, isNull, type SQL } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp, folderForWrites } from "#host/apps/app-records.ts";
-import { ensureDefaultWorkspace } from "#host/apps/default-chat-project.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
+import { ensureDefaultWorkspace } from "#host/core/folders.ts";
 
 /** Where a mission lives. */
 export interface MissionProject {

@@ -50,6 +50,11 @@ export function getWorkspacesFolder(mode = buildMode()): string {
   return ensureFolder(join(productRoot(mode), workspacesPath));
 }
 
+/** The folder of work that belongs to no project. */
+export function ensureDefaultWorkspace(): string {
+  return ensureFolder(join(getWorkspacesFolder(), "default-workspace"));
+}
+
 /** Test builds keep out of the user's home. */
 function productRoot(mode: ReturnType<typeof buildMode>): string {
   return mode === "test" ? getUserDataPath() : homedir();

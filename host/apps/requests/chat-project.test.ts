@@ -4,6 +4,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -14,7 +15,9 @@ import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
+import { ensureDefaultWorkspace } from "#host/core/folders.ts";
 import { createChatProject } from "../create-chat-project.ts";
+import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerChatProjectHandlers } from "./chat-project.ts";
 
@@ -201,6 +204,14 @@ test("a project whose own folder the user has renamed goes on in no other one, a
   expect(await pathsOf(projectId)).toContain("new.md");
   renameSync(`${directory}-2027`, directory!);
   expect(await pathsOf(projectId)).toContain("rent.md");
+});
+
+test("chats without a project go on in the same folder after the user has deleted it", async () => {
+  const { id, directory } = ensureDefaultChatProject();
+  rmSync(directory!, { recursive: true });
+  await window.request(writeFile, { projectId: id, path: "guests.md", content: "Karma" });
+  expect(ensureDefaultWorkspace()).toBe(directory);
+  expect(await pathsOf(id)).toContain("guests.md");
 });
 
 test("apps are no chat projects", async () => {
