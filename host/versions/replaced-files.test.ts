@@ -1,3 +1,5 @@
+import { statSync, utimesSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { smallServer } from "#host/runner/test-support/small-server.ts";
@@ -23,6 +25,11 @@ test("Vite in one package is started again once the user has switched branches i
   const look = () => app.window.request(gitContracts.getUncommittedFiles, { appId: app.appId });
   expect(await look()).toEqual([]);
   app.git("switch", "--quiet", "-");
+  // The user's next command would fail at a lock of the index.
+  utimesSync(join(app.folder, "prices/list.ts"), new Date(), new Date());
+  const readIndex = () => statSync(join(app.folder, ".git/index")).ino;
+  const index = readIndex();
   await look();
+  expect(readIndex()).toBe(index);
   await expect.poll(readPid).not.toBe(first);
 });

@@ -21,18 +21,20 @@ export async function notingReplacedFiles<Result>(
   const from = await readPosition(path).catch(() => null);
   const result = await move();
   await look(appId, path);
-  if (from) await noteFiles(appId, path, from);
+  if (from) await announceLateTexts(path, await noteFiles(appId, path, from));
   return result;
 }
 
-async function noteFiles(appId: number, path: string, from: Position): Promise<boolean> {
+async function noteFiles(appId: number, path: string, from: Position): Promise<string[]> {
   const files = await gitListReplaced({ path, from }).catch(() => []);
   noteReplacedFiles(appId, files);
-  await announceLateTexts(path, files);
-  return files.length > 0;
+  return files;
 }
 
-/** To be called now and then: the user switches branches and pulls commits in a terminal, too. */
+/**
+ * To be called now and then: the user switches branches and pulls commits in a terminal, too. This locks nothing,
+ * or his next command would fail, and a rebase stop halfway.
+ */
 export async function noticeReplacedFiles(
   appId: number,
   path: string,
@@ -42,5 +44,5 @@ export async function noticeReplacedFiles(
   if (from && from.commit === commit) return;
   await look(appId, path);
   if (!from || !runningApps.has(appId)) return;
-  if (await noteFiles(appId, path, from)) restartIfStale(appId);
+  if ((await noteFiles(appId, path, from)).length > 0) restartIfStale(appId);
 }
