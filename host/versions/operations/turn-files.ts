@@ -73,10 +73,10 @@ export async function findChangesOfAnswer(
  * What the app's server had stored, where entries of that are missing now. The answer's code may have done that, as by a
  * new table in the place of a full one, or whoever uses the app: nobody knows, so an undo asks.
  */
-async function findStored(
+export async function findStored(
   path: string,
   answer: MessageRow,
-  known: EntryChange[],
+  known: EntryChange[] = [],
 ): Promise<EntryChange[]> {
   const { sourceCommitHash: commit } = answer;
   const committed = commit ? await gitListCommitted({ path, commit }) : new Map<string, string>();

@@ -1562,12 +1562,10 @@ test("a chat continues from a message with the uncommitted code of that moment",
   await agentWrites("b.txt", "b");
   app.write({ "mine.txt": "later", ".data/orders.json": "[1, 2]" });
   const { messages } = await chat.load();
-  const { createdChatId } = await preview.run({
-    type: "RESTORE_TO_MESSAGE",
-    chatId: chat.id,
-    messageId: messages[2]!.id,
-    restoreCodebase: true,
-  });
+  const place = { chatId: chat.id, messageId: messages[2]!.id, restoreCodebase: true };
+  const restore = () => preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+  const { createdChatId, message } = await restore();
+  expect(message).not.toContain("are missing");
   expect(["a.txt", "b.txt", "mine.txt"].map(read)).toEqual(["a", null, "mine\r\n"]);
   expect([read(".data/orders.json"), app.git("ls-files", ".data")]).toEqual(["[1, 2]", ""]);
   expect(status()).toBe("");
@@ -1576,6 +1574,9 @@ test("a chat continues from a message with the uncommitted code of that moment",
   expect(app.git("log", "-1", "--format=%s")).toBe(
     `Reverted all changes back to before the prompt "Agent: b.txt", after version ${answerA}`,
   );
+
+  app.write({ ".data/orders.json": "[]" });
+  expect((await restore()).message).toContain("are missing in .data/orders.json");
 });
 
 test("a forked chat knows which turns of the first one came later", async () => {
