@@ -42,6 +42,7 @@ test.each([
   ['useLocalStorage("orders", [])', "useState([]); setOrders(await readOrders())", true],
   ['useLocalStorage("orders", [])', "useQuery({ queryFn: readOrders })", true],
   ['useLocalStorage("orders", [])', 'useState([]); send(localStorage.getItem("orders"))', false],
+  ['useLocalStorage("moved", false)', "useState([])", false],
   ['useLocalStorage("guests", [])', "useState([])", false],
   ['localStorage.getItem("guests")', 'localStorage.getItem("orders")', true],
   ['localStorage.getItem("orders")', 'localStorage.getItem("guests")', false],

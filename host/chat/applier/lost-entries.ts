@@ -4,10 +4,10 @@ import { type ChangedText, findOtherLines } from "./changed-texts.ts";
 
 /**
  * Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. What is only looked for or compared is no
- * list, and what a session holds ends with it.
+ * list, nor is a note that something was done, and what a session holds ends with it.
  */
 const readOfStorage =
-  /(?:(?<!![\w.]*|session)Storage\.getItem|\bindexedDB\.open|\b(?:openDB|use(?!Session)\w*Storage\w*)(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+)\b)(?!\)\s*[!=]=)/g;
+  /(?:(?<!![\w.]*|session)Storage\.getItem|\bindexedDB\.open|\b(?:openDB|use(?!Session)\w*Storage\w*)(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+)\b)(?!\)\s*[!=]=|,\s*(?:true|false)\))/g;
 
 const valueOf = (constant: string, text: string) =>
   new RegExp(`\\b${escapeRegExp(constant)} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2];
