@@ -85,7 +85,8 @@ test("deleting a chat project removes the folder that was made for it, and no ot
   }
   expect(host.state().files).toEqual(files);
   await deleteApp(appId);
-  expect(readdirSync(getWorkspacesFolder())).toEqual(["contracts"]);
+  // Missions without a project are in the default workspace.
+  expect(readdirSync(getWorkspacesFolder())).toEqual(["contracts", "default-workspace"]);
   expect(host.appFolders()).toEqual(["shop"]);
 });
 
