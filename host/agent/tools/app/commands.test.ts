@@ -414,6 +414,14 @@ test.each([
   );
 });
 
+test("a command's npm adds no peers to a project that was installed without them", async () => {
+  const packages = { "node_modules/tsutils": { peerDependencies: { typescript: "*" } } };
+  const app = host.addApp({ "package-lock.json": JSON.stringify({ packages }) });
+  trustCommands();
+  const npm = shell("npm config get legacy-peer-deps");
+  expect(await startTestTurn(host, app).call("execute_command", npm)).toMatch(/\ntrue\b/);
+});
+
 test("npm is not asked for a package among those of pnpm", async () => {
   const app = host.addApp({ "node_modules/.pnpm/lock.yaml": "", "package.json": "{}" });
   const { call } = startTestTurn(host, app);

@@ -17,6 +17,7 @@ import { commitAuthorVariables } from "#host/git/commit-author.ts";
 import { withSafeGit } from "#host/git/run.ts";
 import { gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { lacksPeers } from "#host/runner/dependencies/npm-lock.ts";
 import {
   choosePackageManager,
   npxOptionsFor,
@@ -178,6 +179,7 @@ function runCommand(
         ...(await commitAuthorVariables(folder)),
         ...(manager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
         ...variables,
+        ...((await lacksPeers(folder)) && { npm_config_legacy_peer_deps: "true" }),
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
       };
