@@ -17,7 +17,7 @@ const packagesSchema = z.record(
   z.string(),
   declaredSchema.extend({
     version: z.string().optional(),
-    optional: z.boolean().optional(),
+    link: z.boolean().optional(),
     hasInstallScript: z.boolean().optional(),
   }),
 );

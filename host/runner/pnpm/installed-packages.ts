@@ -6,7 +6,6 @@ import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { listPackageFolders } from "#host/apps/files/list-files.ts";
-import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 /** pnpm writes it last, when it has installed all that a project needs. */
@@ -71,27 +70,6 @@ export async function hasFinishedInstall(
   return changes.every((time) => time <= mtimeMs) && !(await lacksPackages(path, manifest));
 }
 
-type NpmPackages = z.infer<typeof npmLockSchema>["packages"];
-
-/**
- * Whether npm has installed all that its lock file names. It would only take away what else is there, such as
- * a package that the user has linked to try it.
- */
-export async function hasFinishedNpmInstall(
-  path: string,
-  installed: NpmPackages,
-  wanted: NpmPackages,
-): Promise<boolean> {
-  const folder = await findLockFolder(path);
-  const places = Object.entries(wanted).filter(([place]) => place.includes("node_modules/"));
-  const isThere = ([place, { version, optional }]: (typeof places)[number]) =>
-    optional ||
-    (place in installed &&
-      (installed[place]!.version ?? version) === version &&
-      existsSync(join(folder, place)));
-  return places.length > 0 && places.every(isThere) && !(await lacksPackages(path));
-}
-
 const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });
 const stateSchema = z.object({ storeDir: z.string() });
 
@@ -103,13 +81,8 @@ const manifestSchema = z.object({
   optionalDependencies: ranges,
   peerDependencies: ranges,
 });
-const npmPackageSchema = z.object({
-  /** None for a link. */
-  version: z.string().optional(),
-  optional: z.boolean().optional(),
-});
 const npmLockSchema = z
-  .object({ packages: z.record(z.string(), npmPackageSchema) })
+  .object({ packages: z.record(z.string(), z.object({ version: z.string().optional() })) })
   .catch({ packages: {} });
 const yarnRecordSchema = z.object({ lockfileEntries: ranges }).catch({ lockfileEntries: {} });
 type Manifest = z.infer<typeof manifestSchema>;
@@ -181,7 +154,7 @@ async function hasOtherVersions(path: string): Promise<boolean> {
   const [locked, installed] = await Promise.all(
     files.map(async (file) => npmLockSchema.parse(parseJson(await read(file))).packages),
   );
-  // npm leaves out what is for other systems.
+  // npm leaves out what is for other systems. A link has no version.
   return Object.entries(installed!).some(
     ([place, { version }]) => version && locked![place] && locked![place].version !== version,
   );

@@ -11,11 +11,7 @@ import { fitsBunLock, fitsClassicYarnLock, fitsNpmLock } from "../dependencies/n
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { installFlags } from "../pnpm/install-flags.ts";
-import {
-  hasFinishedInstall,
-  hasFinishedNpmInstall,
-  lacksPackages,
-} from "../pnpm/installed-packages.ts";
+import { hasFinishedInstall, lacksPackages } from "../pnpm/installed-packages.ts";
 import { managedPnpmMajor } from "../pnpm/managed-major.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
@@ -78,17 +74,6 @@ export interface DevCommand {
 
 /** Whatever else is installed later still has to be old enough. */
 const onlyLockedPackages = ["--config.frozenLockfile=true", "--config.minimumReleaseAge=0"];
-
-/** The app's own scripts that npm runs at each install, also when it has nothing to install. */
-const stepsOfNpm = [
-  "preinstall",
-  "install",
-  "postinstall",
-  "prepublish",
-  "preprepare",
-  "prepare",
-  "postprepare",
-];
 
 export const vitePort = 5173;
 const nextPort = 3000;
@@ -161,8 +146,7 @@ export async function resolveDevCommand(
   const isVite = listen.includes(" --host ");
   const hasLock = isVite && (await hasViteLock(start.appPath));
   const others = hasLock ? `${listen} ${bypassLockOption}` : listen;
-  const scripts = (await readManifest(start.appPath))?.scripts;
-  const text = String(scripts?.[script]);
+  const text = String((await readManifest(start.appPath))?.scripts[script]);
   const takesOptions = program || !(endsWithNpm.test(text) || startsParts.test(text));
   const options =
     takesOptions && (listen || (script === "dev" && !program)) ? ` --port ${port}${others}` : "";
@@ -187,8 +171,7 @@ export async function resolveDevCommand(
   }
   if (packageManager === "npm") {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
-    const fitsLock = await fitsNpmLock(start.appPath);
-    const keepLock = fitsLock ? ["--no-save"] : [];
+    const keepLock = (await fitsNpmLock(start.appPath)) ? ["--no-save"] : [];
     const ownFlags = await installFlags(start.appPath, "npm");
     const npmInstall = ["npm install", ...keepLock, ...ownFlags].join(" ");
     const installed = await readNpmPackages(start.appPath);
@@ -196,10 +179,11 @@ export async function resolveDevCommand(
     const builds = await findNpmBuilds(start.appPath, installed, wanted);
     const rebuild = ["npm", ...npmRebuildArgs, ...builds].join(" ");
     const build = builds.length > 0 ? ` && (${rebuild} || echo npm rebuild skipped)` : "";
-    const ownSteps = stepsOfNpm.flatMap((name) =>
-      scripts?.[name] ? `npm run --ignore-scripts ${name}` : [],
+    // npm would take away the links that the user has made to try a package of his own.
+    const hasOwnLinks = Object.entries(installed).some(
+      ([place, { link }]) => link && !wanted[place]?.link,
     );
-    const isInstalled = fitsLock && (await hasFinishedNpmInstall(start.appPath, installed, wanted));
+    const isInstalled = hasOwnLinks && !(await lacksPackages(start.appPath));
     const lineFor = (remedies: Remedies) => {
       const flags = remedies.ignoresPeers ? ` ${ignorePeersFlag}` : "";
       const own = optionsFor(remedies);
@@ -207,7 +191,7 @@ export async function resolveDevCommand(
         ? `npm exec -- ${program}${own}`
         : `npm run ${script}${own && ` --${own}`}`;
       return isInstalled && !remedies.installs
-        ? [...ownSteps, whenInstalled(serveWithNpm)].join(" && ")
+        ? whenInstalled(serveWithNpm)
         : `(${inOrder(npmInstall + flags + build, serveWithNpm)})`;
     };
     return { lineFor, packageManager, server, isInstalled, options, ...address };

@@ -252,36 +252,28 @@ test("npm installs packages that contradict each other, and ignores that only th
   );
 });
 
-test("npm installs only what is missing, since it would take away what the user has linked", async () => {
-  const app = addAppWithNpm(`
-    echo "$*" >> calls
-    case "$*" in *postinstall) exit;; esac`);
-  const scripts = { postinstall: "prisma generate" };
+test("npm does not take away what the user has linked, unless packages are missing", async () => {
+  const app = addAppWithNpm(`echo "$*" >> calls`);
   const dependencies = { a: "^1.0.0", linked: "^1.0.0" };
   const a = { version: "1.0.0" };
+  const link = { resolved: "../linked", link: true };
   const lock = (packages: object) => JSON.stringify({ lockfileVersion: 3, packages });
   app.write({
-    "package.json": JSON.stringify({ packageManager: "npm@10.2.0", scripts, dependencies }),
+    "package.json": JSON.stringify({ packageManager: "npm@10.2.0", dependencies }),
     "package-lock.json": lock({
       "": { dependencies },
       "node_modules/a": a,
-      "node_modules/a/node_modules/b": a,
       "node_modules/linked": a,
-      "node_modules/of-windows": { ...a, optional: true },
+      "node_modules/of-linked": a,
     }),
-    "node_modules/.package-lock.json": lock({
-      "node_modules/a": a,
-      "node_modules/a/node_modules/b": a,
-      "node_modules/linked": { resolved: "../linked", link: true },
-    }),
+    "node_modules/.package-lock.json": lock({ "node_modules/a": a, "node_modules/linked": link }),
     "node_modules/a/package.json": JSON.stringify(a),
-    "node_modules/a/node_modules/b/package.json": JSON.stringify(a),
   });
   const own = host.addApp({ "package.json": JSON.stringify({ version: "2.0.0" }) });
   symlinkSync(own.folder, join(app.folder, "node_modules/linked"));
   await app.start();
-  expect(app.read("calls")).toMatch(/^run --ignore-scripts postinstall\nrun dev .*\n$/);
-  rmSync(join(app.folder, "node_modules/a/node_modules/b"), { recursive: true });
+  expect(app.read("calls")).toMatch(/^run dev .*\n$/);
+  rmSync(join(app.folder, "node_modules/a"), { recursive: true });
   await app.restart();
   expect(app.read("calls")).toMatch(/\ninstall --no-save\nrun dev .*\n$/);
 });
