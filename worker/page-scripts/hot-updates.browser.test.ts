@@ -172,6 +172,32 @@ test("a page loads anew with code that loads other stored entries, and keeps its
   await setTitle("Former");
 });
 
+test("code that moves a list into a database does so before the page loads anew", async () => {
+  const load = 'export const load = () => localStorage.getItem("orders");';
+  await change("title.js", `${titleModule("Stored")}\n${load}`);
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().evaluate(
+    "localStorage.setItem('orders', JSON.stringify(Array(200).fill('Anna'))), (isFormer = true)",
+  );
+  const move = `
+    const open = indexedDB.open("orders", 1);
+    open.onupgradeneeded = () => open.result.createObjectStore("orders", { autoIncrement: true });
+    open.onsuccess = async () => {
+      const change = (act) => new Promise((resolve) => {
+        act(open.result.transaction("orders", "readwrite").objectStore("orders")).onsuccess = resolve;
+      });
+      for (const order of JSON.parse(localStorage.getItem("orders") ?? "[]"))
+        await change((orders) => orders.add(order));
+      localStorage.removeItem("orders");
+      await change((orders) => orders.count()).then(({ target }) => (window.moved = target.result));
+    };`;
+  await change("title.js", `${titleModule("Moved")}\n${move}`);
+  await page().waitForFunction("!window.isFormer && window.moved");
+  expect(await page().evaluate("moved")).toBe(200);
+  await setTitle("Former");
+});
+
 test("fields that an update makes anew hold what the user has typed", async () => {
   await open();
   await hears("morvint-page-takes-updates");

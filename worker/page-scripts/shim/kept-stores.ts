@@ -201,6 +201,16 @@ export function keepStores(
   const storeOf = ({ source }: IDBCursor) =>
     "objectStore" in source ? source.objectStore : source;
 
+  const { transaction: beginForApp } = IDBDatabase.prototype;
+  IDBDatabase.prototype.transaction = function (...options) {
+    const begun = beginForApp.apply(this, options);
+    const note = () => (changedDatabaseAt = performance.now());
+    if (begun.mode === "readwrite") {
+      note();
+      begun.addEventListener("complete", note);
+    }
+    return begun;
+  };
   IDBObjectStore.prototype.clear = function () {
     keep(this);
     return clear.call(this);
@@ -295,6 +305,22 @@ export function keepStores(
   for (const database of left) indexedDB.deleteDatabase(database);
   // The app may have cleared that storage, too.
   window.addEventListener("pagehide", noteDeletions);
+}
+
+const idleMs = 300;
+const patienceMs = 3_000;
+/** When the app has last begun or ended to change a database. */
+let changedDatabaseAt = 0;
+
+/**
+ * To be awaited before the page is loaded anew for new code. That may move a list into a database, one entry after the
+ * other, and the next page would begin with the first one again. What an undo or redo gives back is not to be moved.
+ */
+export async function whenStored(isReturn: () => boolean): Promise<void> {
+  const since = (changedDatabaseAt = performance.now());
+  const isMoving = () =>
+    performance.now() - changedDatabaseAt < idleMs && changedDatabaseAt - since < patienceMs;
+  while (isMoving() && !isReturn()) await new Promise((resolve) => setTimeout(resolve, 10));
 }
 
 /** Opens a database of the app, unless it is gone. */
