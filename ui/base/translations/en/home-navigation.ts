@@ -41,7 +41,7 @@ export const navigation = {
     actionIrreversibleAllApp:
       "This action is irreversible. All app files, directories, and chat history will be permanently deleted from your computer.",
     actionIrreversibleProjectChat:
-      "This action is irreversible. The project and its chat history will be permanently deleted. Its folder is deleted only if Morvint Studio created it: a folder that you chose stays as it is.",
+      "This action is irreversible. The project and its chat history will be permanently deleted. Its folder is deleted only if Morvint Studio created it: a folder that you chose stays as it is, and so does that of chats without a project.",
     delete: 'Delete "{{name}}"?',
     deleteApp: "Delete App",
     keepProjectFilesOn: "Keep project files on disk",
@@ -89,7 +89,8 @@ export const navigation = {
     actionIrreversibleAllApp:
       "This action is irreversible. All app files, local directories, and chat histories will be permanently deleted.",
 
-    foldersChoseChatProjects: "Folders that you chose for chat projects stay as they are.",
+    foldersChoseChatProjects:
+      "Folders that you chose for chat projects stay as they are, and so does that of chats without a project.",
     keepProjectFilesOn: "Keep project files on disk",
     preservesAllSourceCode:
       "Preserves all source code and local project folders on disk, removing only the metadata and chats from Morvint Studio.",

@@ -44,7 +44,7 @@ export const navigation: Translation<typeof english> = {
     actionIrreversibleAllApp:
       "Esta acción es irreversible. Todos los archivos, directorios y chats de la app se eliminarán de tu ordenador de forma permanente.",
     actionIrreversibleProjectChat:
-      "Esta acción es irreversible. El proyecto y su historial de chats se eliminarán de forma permanente. La carpeta solo se elimina si la creó Morvint Studio: si la elegiste tú, se queda como está.",
+      "Esta acción es irreversible. El proyecto y su historial de chats se eliminarán de forma permanente. La carpeta solo se elimina si la creó Morvint Studio: si la elegiste tú, se queda como está, igual que la de los chats sin proyecto.",
     delete: '¿Eliminar "{{name}}"?',
     deleteApp: "Eliminar app",
     keepProjectFilesOn: "Conservar los archivos del proyecto en el disco",
@@ -90,7 +90,7 @@ export const navigation: Translation<typeof english> = {
     actionIrreversibleAllApp:
       "Esta acción es irreversible. Todos los archivos, directorios locales y chats de las apps se eliminarán de forma permanente.",
     foldersChoseChatProjects:
-      "Las carpetas que elegiste para proyectos de chat se quedan como están.",
+      "Las carpetas que elegiste para proyectos de chat se quedan como están, igual que la de los chats sin proyecto.",
     keepProjectFilesOn: "Conservar los archivos de los proyectos en el disco",
     preservesAllSourceCode:
       "Conserva todo el código fuente y las carpetas locales de los proyectos; solo se quitan de Morvint Studio los metadatos y los chats.",

@@ -44,7 +44,7 @@ export const navigation: Translation<typeof english> = {
     actionIrreversibleAllApp:
       "Esta ação é irreversível. Todos os arquivos, diretórios e o histórico de chats do app serão excluídos permanentemente do seu computador.",
     actionIrreversibleProjectChat:
-      "Esta ação é irreversível. O projeto e seu histórico de chats serão excluídos permanentemente. A pasta só será excluída se tiver sido criada pelo Morvint Studio: uma pasta que você escolheu fica como está.",
+      "Esta ação é irreversível. O projeto e seu histórico de chats serão excluídos permanentemente. A pasta só será excluída se tiver sido criada pelo Morvint Studio: uma pasta que você escolheu fica como está, assim como a dos chats sem projeto.",
     delete: 'Excluir "{{name}}"?',
     deleteApp: "Excluir app",
     keepProjectFilesOn: "Manter os arquivos do projeto no disco",
@@ -89,7 +89,8 @@ export const navigation: Translation<typeof english> = {
       "Isto removerá do Morvint Studio os apps selecionados e seus históricos de chat, mantendo intactos os diretórios dos projetos no disco. O que os apps guardam no navegador, como suas entradas, será perdido.",
     actionIrreversibleAllApp:
       "Esta ação é irreversível. Todos os arquivos dos apps, diretórios locais e históricos de chat serão excluídos permanentemente.",
-    foldersChoseChatProjects: "As pastas que você escolheu para projetos de chat ficam como estão.",
+    foldersChoseChatProjects:
+      "As pastas que você escolheu para projetos de chat ficam como estão, assim como a dos chats sem projeto.",
     keepProjectFilesOn: "Manter os arquivos dos projetos no disco",
     preservesAllSourceCode:
       "Preserva todo o código-fonte e as pastas locais dos projetos no disco, removendo apenas os metadados e chats do Morvint Studio.",
