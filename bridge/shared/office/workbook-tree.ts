@@ -40,6 +40,8 @@ export interface Worksheet extends WithSourceId {
   /** Read like `columns`. */
   cols?: ColumnWidth[];
   rows: SheetRow[];
+  /** For reading: the merged cells. */
+  merged?: CellRange[];
   /** For reading: the cells below a merged one that hold something. */
   covered?: string[];
   /** For reading: where tables and rules colour cells, too, whose own styles say nothing of it. */

@@ -48,6 +48,8 @@ export interface SheetModel {
   /** What was inserted and deleted since the file was read. */
   moves?: readonly SheetMove[];
   hasHiddenRows?: boolean;
+  /** The merged cells of the file, before its moves. */
+  merged?: readonly CellRange[];
   /** What formulas could call by a name when the file was read. */
   names?: WorkbookNames;
 }

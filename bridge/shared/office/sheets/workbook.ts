@@ -60,7 +60,8 @@ function xlsxSheetToGrid(
   // Not translated: the file may hold it.
   const name = record.name || "Sheet";
   const hasHiddenRows = record.rows.some(({ hidden }) => hidden);
-  return { id, name, loadedName: name, grid, names, hasHiddenRows, record, outside };
+  const { merged } = record;
+  return { id, name, loadedName: name, grid, names, hasHiddenRows, merged, record, outside };
 }
 
 /** What is typed below a list gets the number format of its column, such as Text. */

@@ -232,6 +232,8 @@ export const files = {
     fileShownAgainAs: "The file is shown again as it was last saved. This can't be undone.",
     discardEdits2: "Discard edits",
     sortedColumns: "Only {{columns}} was sorted. What stands beside it has not moved.",
+    sortMerged:
+      "Nothing was sorted: several rows share the merged cell {{cell}}. Fill in its text in each of them first.",
     textNotCounted:
       "“{{text}}” is a text, so totals leave it out. Amounts are written as {{example}}.",
     textNoDate: "“{{text}}” is a text, not a date. Dates are written as {{example}}.",

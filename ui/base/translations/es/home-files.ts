@@ -232,6 +232,8 @@ export const files: Translation<typeof english> = {
       "El archivo se vuelve a mostrar como se guardó por última vez. No se puede deshacer.",
     discardEdits2: "Descartar los cambios",
     sortedColumns: "Solo se ordenó {{columns}}. Lo que está al lado no se ha movido.",
+    sortMerged:
+      "No se ha ordenado nada: varias filas comparten la celda combinada {{cell}}. Escribe antes su texto en cada una de ellas.",
     textNotCounted:
       "«{{text}}» es un texto, así que los totales no lo incluyen. Los importes se escriben como {{example}}.",
     textNoDate: "«{{text}}» es un texto, no una fecha. Las fechas se escriben como {{example}}.",

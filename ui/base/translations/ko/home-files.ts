@@ -228,6 +228,8 @@ export const files: Translation<typeof english> = {
     fileShownAgainAs: "파일이 마지막으로 저장된 상태로 다시 표시됩니다. 되돌릴 수 없습니다.",
     discardEdits2: "편집 내용 버리기",
     sortedColumns: "{{columns}}만 정렬했습니다. 그 옆에 있는 내용은 옮기지 않았습니다.",
+    sortMerged:
+      "정렬하지 않았습니다. 여러 행이 병합된 셀 {{cell}}을(를) 함께 쓰고 있습니다. 먼저 각 행에 그 텍스트를 입력하세요.",
     textNotCounted:
       "“{{text}}”은(는) 텍스트이므로 합계에 포함되지 않습니다. 금액은 {{example}}처럼 씁니다.",
     textNoDate: "“{{text}}”은(는) 날짜가 아니라 텍스트입니다. 날짜는 {{example}}처럼 씁니다.",

@@ -230,6 +230,8 @@ export const files: Translation<typeof english> = {
       "O arquivo volta a aparecer como foi salvo pela última vez. Isto não pode ser desfeito.",
     discardEdits2: "Descartar edições",
     sortedColumns: "Só {{columns}} foi classificado. O que está ao lado não se moveu.",
+    sortMerged:
+      "Nada foi classificado: várias linhas compartilham a célula mesclada {{cell}}. Antes, preencha o texto dela em cada uma.",
     textNotCounted:
       "“{{text}}” é um texto, por isso os totais não o incluem. Os valores são escritos como {{example}}.",
     textNoDate: "“{{text}}” é um texto, não uma data. As datas são escritas como {{example}}.",

@@ -223,6 +223,7 @@ export const files: Translation<typeof english> = {
     fileShownAgainAs: "文件将恢复为上次保存时的样子。此操作无法撤销。",
     discardEdits2: "放弃编辑",
     sortedColumns: "仅对 {{columns}} 进行了排序，旁边的内容没有移动。",
+    sortMerged: "未进行排序：多行共用合并单元格 {{cell}}。请先在每一行中填入其文本。",
     textNotCounted: "“{{text}}”是文本，因此合计不会计入。金额的写法如 {{example}}。",
     textNoDate: "“{{text}}”是文本，不是日期。日期的写法如 {{example}}。",
     pastedResults: "部分公式引用了未复制的单元格，因此粘贴的是其结果。",

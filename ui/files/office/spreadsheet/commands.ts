@@ -1,5 +1,6 @@
 // What the toolbar, the menus and the keys do to a session. Each is one step of the history.
 import {
+  cellAddress,
   type CellPosition,
   type CellRange,
   columnLetters,
@@ -62,7 +63,7 @@ import {
 } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { followCopied, joinBalances, moveCells, type TakenCells } from "./move-cells.ts";
-import { findTableRows, orderOfRows, readElsewhere, sortRows } from "./sort.ts";
+import { findSharedCell, findTableRows, orderOfRows, readElsewhere, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
 /** The looks stay, as in other spreadsheet programs: an invoice is emptied to be filled again. */
@@ -298,6 +299,11 @@ export function sortByColumn(session: Session, col: number, direction: 1 | -1): 
   const rows = findTableRows(session.grid, { row: session.position.row, col }, elsewhere);
   const order = orderOfRows(session.values, rows, col, direction);
   if (order.every((row, index) => row === index)) return;
+  const shared = findSharedCell(session.sheet, rows);
+  if (shared) {
+    showWarning(phrase("home:files.office.sortMerged", { cell: cellAddress(shared) }));
+    return;
+  }
   const grid = sortRows(session.grid, rows, order);
   const sorted = { order, cols: rows.cols };
   const sort = { axis: "row", at: rows.from, count: 0, sorted } as const;

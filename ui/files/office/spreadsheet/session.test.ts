@@ -279,6 +279,32 @@ test("a balance that adds up all rows goes on with a new one, and when they are 
   expect(session.values.slice(1, 5).map((cells) => cells[1])).toEqual([8, 12, 14, 15]);
 });
 
+test("entries that share a merged cell are only sorted once each of them has its text", () => {
+  const merged = [{ minRow: 1, maxRow: 2, minCol: 0, maxCol: 0 }];
+  const initialSheets = readSheets({ worksheets: [{ name: "Sales", rows: [], merged }] });
+  const session = new SpreadsheetSession({
+    initialSheets,
+    allowFormatting: true,
+    allowMultipleSheets: true,
+    onSave: async () => undefined,
+  });
+  typeRows(session, [
+    ["Region", "Sales"],
+    ["North", "30"],
+    ["", "10"],
+    ["South", "5"],
+  ]);
+  insertRow(session, 0, 0);
+  session.select({ row: 2, col: 1 });
+  const sort = () => {
+    sortByColumn(session, 1, 1);
+    return textsOf(session.grid.slice(2), 3, 2).map((texts) => texts.join(" "));
+  };
+  expect(sort()).toEqual(["North 30", " 10", "South 5"]);
+  session.setText({ row: 3, col: 0 }, "North");
+  expect(sort()).toEqual(["South 5", "North 10", "North 30"]);
+});
+
 test("without its format, a date is shown as the number that is saved", () => {
   const session = openCosts();
   session.setText({ row: 0, col: 4 }, "2026-03-31");

@@ -51,6 +51,15 @@ test.each([[["Report", "As of:", "1/31/2026"]], [["As of:", "1/31/2026"]], [["",
   },
 );
 
+test("a roster is sorted from its first entry, below the days of the month", () => {
+  const rows = [
+    ["Name", "1", "2", "3"],
+    ["Zoe", "F", "S", "N"],
+    ["Ann", "S", "F", "F"],
+  ];
+  expect(findTableRows(sheetOf(rows).grid, { row: 1, col: 0 })).toMatchObject({ from: 1, to: 2 });
+});
+
 test("what stands beside a table is no part of it, and stays where it is", () => {
   const sheet = sheetOf([
     ["Name", "Cost", "Taxed", "", "1/31/2026"],

@@ -21,7 +21,7 @@ import type {
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
 import { isClosingRow, isOpeningRow, sortBalances } from "#bridge/shared/office/formula/chains.ts";
 import { isTotalRow } from "#bridge/shared/office/formula/column-formulas.ts";
-import type { Span } from "#bridge/shared/office/formula/moves.ts";
+import { moveSpan, type Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   blankCell,
   cellAt,
@@ -30,6 +30,7 @@ import {
   placeCells,
   type SheetCell,
   type SheetModel,
+  sliceRange,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
@@ -58,7 +59,9 @@ function findHeader(rows: Grid): number {
   );
   for (let next; (next = rows[header + 1]) && holdsTexts(next); header++) {
     const cells = rows[header] ?? [];
-    if (filledCells(next) <= filledCells(cells) && holdsTexts(cells)) break;
+    // The days or years of a plan. A date and its label have fewer figures.
+    const isHeader = holdsTexts(cells) || cells.filter(hasFigure).length > 2;
+    if (isHeader && filledCells(next) <= filledCells(cells)) break;
   }
   return header;
 }
@@ -245,6 +248,22 @@ export function findTableRows(
     if (isGroup && addsUp(grid, group.to + 1, [group.from, group.to])) return group;
   }
   return rows;
+}
+
+/** A merged cell whose text is for several of the rows. Sorted, they would stand among those of another. */
+export function findSharedCell(
+  { grid, merged = [], moves = [] }: SheetModel,
+  { from, to, cols }: TableRows,
+): CellPosition | undefined {
+  for (const { minRow, maxRow, minCol, maxCol } of merged) {
+    const [top, bottom] = moveSpan([minRow, maxRow], "row", moves) ?? [0, 0];
+    const [left, right] = moveSpan([minCol, maxCol], "col", moves) ?? [0, 0];
+    const isSorted = bottom >= from && top <= to && right >= cols[0] && left <= cols[1];
+    const range = { minRow: top, maxRow: bottom, minCol: left, maxCol: right };
+    const areFilled = sliceRange(grid, range).map((cells) => filledCells(cells) > 0);
+    if (isSorted && new Set(areFilled).size > 1) return { row: top, col: left };
+  }
+  return undefined;
 }
 
 /** Empty cells come last, whatever the direction. */

@@ -1,22 +1,18 @@
 import {
   cellAddress,
+  type CellRange,
   firstOfRange,
   isInRange,
   parseCellAddress,
-  rangeBetween,
 } from "#bridge/shared/office/formula/addresses.ts";
 import type { SheetRow } from "#bridge/shared/office/workbook-tree.ts";
-import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { isFilled } from "./write-merges.ts";
 
 /** Merged cells show only the first of them. The others may still hold what sums count. */
-export function findCoveredCells(sheet: XmlElement, rows: readonly SheetRow[]): string[] {
+export function findCoveredCells(merged: CellRange[], rows: readonly SheetRow[]): string[] {
   const byNumber = new Map(rows.map((row) => [row.rowNumber, row]));
   const lastRow = rows.at(-1)?.rowNumber ?? 0;
-  return childrenNamed(child(sheet, "mergeCells"), "mergeCell").flatMap(({ attributes }) => {
-    const [from, to = from] = (attributes.ref ?? "").split(":").map(parseCellAddress);
-    if (!from || !to) return [];
-    const range = rangeBetween(from, to);
+  return merged.flatMap((range) => {
     const first = cellAddress(firstOfRange(range));
     const covered: string[] = [];
     for (let row = range.minRow; row <= Math.min(range.maxRow, lastRow - 1); row++)

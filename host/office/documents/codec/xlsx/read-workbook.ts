@@ -45,12 +45,15 @@ export function readWorkbook(source: Uint8Array): WorkbookTree {
       from: "sheetData",
       take: (element) => rows.push(readRow(element).row),
     });
-    const covered = findCoveredCells(sheet, rows);
+    const merges = childrenNamed(child(sheet, "mergeCells"), "mergeCell");
+    const merged = readRanges(merges.map(({ attributes }) => attributes.ref));
+    const covered = findCoveredCells(merged, rows);
     const painted = findPaintedRanges(archive, path, sheet);
     return {
       name,
       columns: readColumns(sheet),
       rows,
+      ...(merged.length > 0 && { merged }),
       ...(covered.length > 0 && { covered }),
       ...(painted.length > 0 && { painted }),
       dataValidations: readValidations(sheet),
@@ -61,6 +64,9 @@ export function readWorkbook(source: Uint8Array): WorkbookTree {
   return { worksheets, ...workbook.styles, ...(names && { names }), source };
 }
 
+const readRanges = (refs: (string | undefined)[]): CellRange[] =>
+  refs.flatMap((ref) => (ref ? rangeOf(readReference("", ref)) : []));
+
 function findPaintedRanges(archive: OfficePackage, path: string, sheet: XmlElement): CellRange[] {
   const tables = archive
     .relationships(path)
@@ -70,7 +76,7 @@ function findPaintedRanges(archive: OfficePackage, path: string, sheet: XmlEleme
   const rules = childrenNamed(sheet, "conditionalFormatting").flatMap(({ attributes }) =>
     attributes.sqref?.split(/\s+/),
   );
-  return [...tables, ...rules].flatMap((ref) => (ref ? rangeOf(readReference("", ref)) : []));
+  return readRanges([...tables, ...rules]);
 }
 
 /** Undefined when the workbook has none, as most. */

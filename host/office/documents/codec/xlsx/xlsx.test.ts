@@ -114,6 +114,8 @@ test("merged cells are parted when something is written into one that they hide"
   sheet.addRow(["Title"]);
   for (const range of ["A1:C1", "A3:B4", "D3:D4"]) sheet.mergeCells(range);
   const original = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const [prices] = (await parseOfficeWorkbook(original)).worksheets;
+  expect(prices!.merged).toContainEqual({ minRow: 2, maxRow: 3, minCol: 0, maxCol: 1 });
   const write = async (...references: string[]) => {
     const tree = await parseOfficeWorkbook(original);
     for (const reference of references) {
