@@ -109,6 +109,15 @@ test("a first row below the header goes on with the formulas below it, and is su
   expect(lines.at(-1)).toBe("A7: Gesamt | D7: =SUM(D2:D6) -> 19435.8 €");
 });
 
+test("a first row below the years of a header looks like the other rows", async () => {
+  const input = { headers: ["Item", 2025, 2026], rows: [["Tea", 100.5, 120.5]] };
+  const file = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets: [input] }));
+  const added = { after_row: 1, cells: ["Gas", 10, 20] };
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [added]);
+  const [, gas, tea] = tree.worksheets[0]!.rows.map(({ cells }) => cells[1]!.style);
+  expect(gas).toEqual(tea);
+});
+
 test.each([
   ["Zwischensumme", "=SUM(D2:D5)", "A7: Gesamt | D7: =SUM(D2:D5) -> 19415.8 €"],
   ["Rabatt", "=-SUM(D2:D5)*0.5", "A7: Gesamt | D7: =SUM(D2:D6) -> 9707.9 €"],

@@ -12,7 +12,11 @@ import {
   isTotalRow,
 } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
-import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
+import {
+  isBelowNames,
+  isFirstOfList,
+  moveWorkbook,
+} from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import {
   isOnlyResult,
@@ -491,10 +495,12 @@ function insertRow(
   const above = row - 1;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
-  const hasNumber = (at: number) =>
-    computed.values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
+  const valuesAt = (at: number) => computed.values.get(sheet.id)?.[at] ?? [];
+  const hasNumber = (at: number) => valuesAt(at).some((value) => typeof value === "number");
   // The first row below a header is no header.
-  const isFirst = isFirstOfList(sheet, row) || (!hasNumber(above) && hasNumber(row));
+  const isFirst =
+    isFirstOfList(sheet, row) ||
+    ((!hasNumber(above) || isBelowNames(valuesAt, row)) && hasNumber(row));
   const like = isFirst ? row : rowIn(sheet, row);
   const names = namesOf(computed.workbook);
   const own = { sheet: sheet.loadedName ?? "", row };
