@@ -126,14 +126,15 @@ export function setDropdownOptions(session: Session, options: readonly string[])
 
 /**
  * As it is shown. But programs take the amounts of others for texts, which a sum leaves out, where these part thousands
- * by another kind of blank, or in Lithuania by a point: a typed blank is read by all, and there none at all. And a text that somebody has entered into a form would come to
- * life there as a formula, and could send the cells beside it to a site.
+ * by another kind of blank or apostrophe. All read a typed blank, but in Lithuania and Switzerland only amounts without
+ * any sign. And a text that somebody has entered into a form would come to life there as a formula, and could send the
+ * cells beside it to a site.
  */
 function copiedText(cell: SheetCell, value: FormulaValue): string {
   const shown = shownText(cell, value);
   if (typeof value === "string" && isLikeFormula(shown)) return textMark + shown;
-  const blank = userForms.locale.startsWith("lt") ? "" : " ";
-  return typeof value === "number" ? shown.replaceAll(/(?<=\d)\s(?=\d{3})/g, blank) : shown;
+  const sign = /^lt|-(?:CH|LI)$/.test(userForms.locale) ? "" : " ";
+  return typeof value === "number" ? shown.replaceAll(/(?<=\d)[\s’](?=\d{3})/g, sign) : shown;
 }
 
 /** In whichever file of this window. */

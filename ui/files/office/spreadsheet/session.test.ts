@@ -1610,9 +1610,10 @@ test.each([
 });
 
 test.each([
-  ["lt-LT", "1769,85 €"],
-  ["fr-FR", "1 769,85 €"],
-])("an amount is copied so that each program of %s reads it: %s", (country, copied) => {
+  ["lt-LT", "1 769,85 €", "1769,85 €"],
+  ["fr-FR", "1 769,85 €", "1 769,85 €"],
+  ["de-CH", "1’250’769.85", "1250769.85"],
+])("in %s, each program reads the amount %s that is copied as %s", (country, typed, copied) => {
   const { locale } = userForms;
   setUserCountry(country);
   const writeText = vi.fn<(text: string) => Promise<void>>(async () => {});
@@ -1622,7 +1623,7 @@ test.each([
     vi.unstubAllGlobals();
   });
   const session = openCosts();
-  session.setText({ row: 0, col: 0 }, "1 769,85 €");
+  session.setText({ row: 0, col: 0 }, typed);
   copy(session);
   expect(writeText).toHaveBeenCalledWith(copied);
 });
