@@ -17,7 +17,6 @@ const packagesSchema = z.record(
   z.string(),
   declaredSchema.extend({
     version: z.string().optional(),
-    link: z.boolean().optional(),
     hasInstallScript: z.boolean().optional(),
   }),
 );

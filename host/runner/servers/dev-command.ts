@@ -179,9 +179,10 @@ export async function resolveDevCommand(
     const builds = await findNpmBuilds(start.appPath, installed, wanted);
     const rebuild = ["npm", ...npmRebuildArgs, ...builds].join(" ");
     const build = builds.length > 0 ? ` && (${rebuild} || echo npm rebuild skipped)` : "";
-    // npm would take away the links that the user has made to try a package of his own.
-    const hasOwnLinks = Object.entries(installed).some(
-      ([place, { link }]) => link && !wanted[place]?.link,
+    // npm would take away the links that the user has made to try a package of his own. It lists to where they
+    // lead. Parts of the project are linked, too, but npm builds them at each install.
+    const hasOwnLinks = Object.keys(installed).some(
+      (place) => /^(?:\.\.|\w:)\//.test(place) && !(place in wanted),
     );
     const isInstalled = hasOwnLinks && !(await lacksPackages(start.appPath));
     const lineFor = (remedies: Remedies) => {

@@ -256,7 +256,7 @@ test("npm does not take away what the user has linked, unless packages are missi
   const app = addAppWithNpm(`echo "$*" >> calls`);
   const dependencies = { a: "^1.0.0", linked: "^1.0.0" };
   const a = { version: "1.0.0" };
-  const link = { resolved: "../linked", link: true };
+  const linkTo = (resolved: string) => ({ resolved, link: true });
   const lock = (packages: object) => JSON.stringify({ lockfileVersion: 3, packages });
   app.write({
     "package.json": JSON.stringify({ packageManager: "npm@10.2.0", dependencies }),
@@ -266,7 +266,11 @@ test("npm does not take away what the user has linked, unless packages are missi
       "node_modules/linked": a,
       "node_modules/of-linked": a,
     }),
-    "node_modules/.package-lock.json": lock({ "node_modules/a": a, "node_modules/linked": link }),
+    "node_modules/.package-lock.json": lock({
+      "../linked": a,
+      "node_modules/a": a,
+      "node_modules/linked": linkTo("../linked"),
+    }),
     "node_modules/a/package.json": JSON.stringify(a),
   });
   const own = host.addApp({ "package.json": JSON.stringify({ version: "2.0.0" }) });
@@ -276,6 +280,13 @@ test("npm does not take away what the user has linked, unless packages are missi
   rmSync(join(app.folder, "node_modules/a"), { recursive: true });
   await app.restart();
   expect(app.read("calls")).toMatch(/\ninstall --no-save\nrun dev .*\n$/);
+
+  // Parts of the project are linked, too, and built at each install.
+  const parts = { "node_modules/linked": linkTo("parts/linked"), "parts/linked": a };
+  app.write({ "node_modules/.package-lock.json": lock({ "node_modules/a": a, ...parts }) });
+  app.write({ "node_modules/a/package.json": JSON.stringify(a) });
+  await app.restart();
+  expect(app.read("calls")).toMatch(/(?:\ninstall --no-save\nrun dev .*){2}\n$/);
 });
 
 test("packages that a killed npm has left incomplete are installed again, and others are kept", async () => {
