@@ -112,7 +112,7 @@ const changedByOthers =
 const stillChanged =
   "Answers of yours that are no longer in this conversation have changed these files, and what they did is still there. Do none of it twice, such as raising a price. Edits of the user may be listed, too.";
 const changedBack =
-  "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too. A note that something was done once may also be there still: give yours another name.";
+  "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then may still have the form that the answer gave it, so read that form, too. What it did once to them, such as raising the prices, may be undone in some lists and not in others, and its note does not tell. So before you do such a thing again, ask the user what each list shows, and give your note another name.";
 /** The list of files leaves it out, and the user misses what the present code does not show. */
 const storedByServer = "What the app's own server has stored is still in `.data`.";
 
