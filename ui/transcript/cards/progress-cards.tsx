@@ -63,7 +63,7 @@ export function StatusCard({ properties: { title }, content, state }: CardInput)
 const foldSummaryAfterMs = 600;
 
 /** The summary that replaces the earlier part of a long chat. */
-export function CompactionCard({ properties: { title }, content, state }: CardInput) {
+export function CompactionCard({ content, state }: CardInput) {
   const { t } = useTranslator("chat");
   const isPending = state === "pending";
   // A finished one starts closed: folding by itself would move a list that is being read.
@@ -78,7 +78,9 @@ export function CompactionCard({ properties: { title }, content, state }: CardIn
   return (
     <ToolCard state={state} fold={fold}>
       <ToolCardHeader icon={isPending ? <Spinner /> : <Layers />}>
-        <ToolCardTitle>{title || t("transcript.cards.compactingConversation")}</ToolCardTitle>
+        <ToolCardTitle>
+          {t(`transcript.cards.${isPending ? "compacting" : "compacted"}Conversation`)}
+        </ToolCardTitle>
       </ToolCardHeader>
       <ToolCardBody>
         {content ? (

@@ -210,6 +210,7 @@ export const transcript = {
     blueprintApprovedButSome: "Blueprint approved, but some changes could not be applied",
     processing: "Processing...",
     compactingConversation: "Compacting conversation",
+    compactedConversation: "Conversation compacted",
     generatingSummary: "Generating summary...",
     pausedAfterToolCalls: "Paused after {{steps}} tool calls",
     continue: "Continue",

@@ -229,6 +229,7 @@ export const transcript: Translation<typeof english> = {
     blueprintApprovedButSome: "Plano aprobado, pero algunos cambios no se pudieron aplicar",
     processing: "Procesando...",
     compactingConversation: "Compactando la conversación",
+    compactedConversation: "Conversación compactada",
     generatingSummary: "Generando resumen...",
     pausedAfterToolCalls: "En pausa tras {{steps}} llamadas a herramientas",
     continue: "Continuar",

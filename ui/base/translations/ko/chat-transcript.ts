@@ -227,6 +227,7 @@ export const transcript: Translation<typeof english> = {
     blueprintApprovedButSome: "청사진은 승인되었지만 일부 변경 사항을 적용하지 못했습니다",
     processing: "처리 중...",
     compactingConversation: "대화를 압축하는 중",
+    compactedConversation: "대화를 압축함",
     generatingSummary: "요약을 생성하는 중...",
     pausedAfterToolCalls: "도구 호출 {{steps}}회 후 일시 중지됨",
     continue: "계속",

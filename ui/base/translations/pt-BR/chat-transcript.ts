@@ -231,6 +231,7 @@ export const transcript: Translation<typeof english> = {
       "Blueprint aprovado, mas algumas alterações não puderam ser aplicadas",
     processing: "Processando...",
     compactingConversation: "Compactando a conversa",
+    compactedConversation: "Conversa compactada",
     generatingSummary: "Gerando resumo...",
     pausedAfterToolCalls: "Pausado após {{steps}} chamadas de ferramentas",
     continue: "Continuar",

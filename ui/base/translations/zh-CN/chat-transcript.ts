@@ -223,6 +223,7 @@ export const transcript: Translation<typeof english> = {
     blueprintApprovedButSome: "蓝图已批准，但部分更改无法应用",
     processing: "正在处理...",
     compactingConversation: "正在压缩对话",
+    compactedConversation: "已压缩对话",
     generatingSummary: "正在生成摘要...",
     pausedAfterToolCalls: "在 {{steps}} 次工具调用后暂停",
     continue: "继续",
