@@ -22,7 +22,7 @@ export function SelectedComponentsStrip() {
       data-testid="selected-component-display"
       className="max-h-[180px] overflow-y-auto py-1 pr-2 pl-3 text-small"
     >
-      <header className="flex items-center justify-between">
+      <header className="flex flex-wrap items-center justify-between">
         <h2 className="font-medium text-2">
           {t("composer.strips.selectedComponents", { count: components.length })}
         </h2>
