@@ -14,7 +14,7 @@ export function writeTextFormat(name: string, format: TextFormat): string {
   const typefaces = ["a:latin", "a:ea", "a:cs"].map(
     (slot) => font && tag(slot, { typeface: font }),
   );
-  return tag(name, { lang: "en-US", ...attributes }, solidFill(fill?.color), typefaces);
+  return tag(name, attributes, solidFill(fill?.color), typefaces);
 }
 
 function writeRun({ text = "", ...format }: Partial<TextRun>): string {
