@@ -168,7 +168,7 @@ const rows = z.array(z.array(value)).optional();
 export const createSpreadsheetTool = defineCreateTool(format, {
   summary: "Create an Excel spreadsheet (.xlsx) from a JSON spec.",
   description:
-    'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Pass amounts as numbers, rates as "20%", dates as "2026-03-31", and codes, such as postcodes and customer numbers, as texts; formats follow. A text that begins with "=" becomes a formula; there, write conditions as ">"&20.5 and find months by YEAR and MONTH, since ">20.5" and TEXT(A2,"yyyy-mm") mean something else in some countries. The header is in row 1; under a title in row 3, with a subtitle in row 4.',
+    'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Pass amounts and years as numbers, rates as "20%", dates as "2026-03-31", and codes, such as postcodes and customer numbers, as texts; formats follow. A text that begins with "=" becomes a formula; there, write conditions as ">"&20.5 and find months by YEAR and MONTH, since ">20.5" and TEXT(A2,"yyyy-mm") mean something else in some countries. The header is in row 1; under a title in row 3, with a subtitle in row 4.',
   input: z.object({
     filename: z.string().describe("Output filename ending in .xlsx"),
     template: optionalText.describe(
