@@ -739,6 +739,41 @@ test("a row that is added to several sheets is the same one in formulas between 
   expect(rows.at(-1)?.cells[0]?.value).toBe("Ice");
 });
 
+test.each([1, 2, 3])(
+  "in several sheets, two new entries after row %i in place of another are the same ones",
+  async (after_row) => {
+    const headers = ["Item", "Cost"];
+    const sheets = [
+      { name: "Year", headers, rows: [2, 3].map((row) => [`=Jan!A${row}`, `=Jan!B${row}`]) },
+      { name: "Jan", headers, rows: Object.entries({ Fuel: 90, Rent: 50 }) },
+    ];
+    const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
+    const changes = Object.entries({ Ice: 20, Tea: 15 }).flatMap((cells) => [
+      { sheet: "Jan", after_row, cells },
+      { sheet: "Year", after_row, cells: [null, null] },
+    ]);
+    const gone = ["Jan", "Year"].map((sheet) => ({ sheet, delete_row: 3 }));
+    const { tree } = changeWorkbook(await parseOfficeWorkbook(built), [...gone, ...changes]);
+    const [year, jan] = tree.worksheets.map(({ rows }) =>
+      rows.map(({ cells }) => cells.map(({ value }) => value)),
+    );
+    expect(jan).toHaveLength(4);
+    expect(year).toEqual(jan);
+  },
+);
+
+test("an entry whose amount is not known yet does not get the total below it", async () => {
+  const rows = [
+    ["Fuel", 90],
+    ["Rent", null],
+  ];
+  const input = { headers: ["Item", "Cost"], rows, totals: ["Cost"] };
+  const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets: [input] }));
+  const added = { after_row: 3, cells: ["Ice", null] };
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(built), [added]);
+  expect(tree.worksheets[0]!.rows.at(-1)!.cells[1]!.value).toBe(90);
+});
+
 test("the model hears which formulas read several sheets whose rows have moved", async () => {
   const sheets = ["Jan", "Feb", "All"].map((name) => ({
     name,

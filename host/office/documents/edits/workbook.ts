@@ -91,8 +91,9 @@ type Step = { sheet: number; row: number } & (
 );
 
 /**
- * All changes count rows as the tree does: cells are set first, and rows of a sheet are added and deleted from the
- * last to the first, so that none has moved when its turn comes. The formulas of `newSheets` are as new.
+ * All changes count rows as the tree does: cells are set first, and rows of a sheet are added from the last to the
+ * first, so that none has moved when its turn comes. Those to be deleted go last: new ones follow the formulas there.
+ * The formulas of `newSheets` are as new.
  */
 export function changeWorkbook(
   tree: WorkbookTree,
@@ -104,13 +105,13 @@ export function changeWorkbook(
   const steps = toSteps(changes, opened.workbook);
   refuseUnclearRows(steps, opened.workbook, newSheets);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
-  const moving = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
-    steps
-      .filter((step) => step.kind !== "set" && step.sheet === sheet)
+  const stepsOf = (kind: Step["kind"]) => steps.filter((step) => step.kind === kind);
+  const added = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
+    stepsOf("add")
+      .filter((step) => step.sheet === sheet)
       .toSorted((a, b) => b.row - a.row),
   );
-  const taken = [...steps.filter(({ kind }) => kind === "set"), ...moving].reduce(takeStep, styled);
-  const changed = steps.reduce(deleteEmptiedRow, taken);
+  const changed = [...stepsOf("set"), ...added, ...stepsOf("delete")].reduce(takeStep, styled);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
@@ -118,12 +119,9 @@ export function changeWorkbook(
   const replaced = [
     ...findLostResults(opened, changed),
     ...findUncountedTexts(changed, { before: opened }),
-    ...describePassedRows(
-      steps.filter((step) => step.kind === "add"),
-      workbook,
-    ),
+    ...describePassedRows(added, workbook),
     ...describeSpans(
-      moving.map(({ sheet }) => sheet),
+      steps.flatMap(({ kind, sheet }) => (kind === "set" ? [] : sheet)),
       workbook,
     ),
     ...describeReplaced(steps, tree),
@@ -293,16 +291,26 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const { sheet: index, row } = step;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
-  if (step.kind === "delete")
-    return moveWorkbook(computed, index, { axis: "row", at: row - 1, count: -1 }, row - 1);
+  if (step.kind === "delete") {
+    const [at = row - 1] = moveSpan([row - 1, row - 1], "row", sheet.moves ?? []) ?? [];
+    return moveWorkbook(computed, index, { axis: "row", at, count: -1 }, at);
+  }
   if (step.kind === "add") {
     const added = [row, row + step.rows.length - 1] as const;
     const totals = totalsOfShares(step.rows, sheet.grid);
-    const inserted = step.rows.reduce(
-      (before, cells, at) => insertRow(before, index, { row: row + at, cells, added, totals }),
-      computed,
-    );
-    return writeFormulasAgain(inserted, index, step, { added, totals });
+    const isFirst = isFirstEntry(computed, index, row);
+    const newRows = step.rows.map((cells, at) => ({
+      row: row + at,
+      cells,
+      added,
+      totals,
+      isFirst,
+    }));
+    // All are there before they are filled: else their formulas would read other rows than those of their own number.
+    const spaced = newRows.reduce((before, each) => makeRoom(before, index, each), computed);
+    // Each goes on with the row beside it.
+    const filled = isFirst ? newRows.toReversed() : newRows;
+    return filled.reduce((before, each) => fillRow(before, index, each), spaced);
   }
   const { position, value } = step;
   const old = cellAt(sheet.grid, position);
@@ -313,37 +321,6 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const cells = [{ ...position, cell: written }, ...formulas];
   const placed = withGrid(computed, index, placeCells(sheet.grid, cells));
   return { ...placed, workbook: followCurrency(placed.workbook, index, sheet.grid, [position]) };
-}
-
-/** Those that read a new row further down, as the sum in a heading does, were written before it was there. */
-function writeFormulasAgain(
-  computed: ComputedWorkbook,
-  index: number,
-  { row, rows }: Extract<Step, { kind: "add" }>,
-  names: Pick<NewRow, "added" | "totals">,
-): ComputedWorkbook {
-  const { workbook } = computed;
-  const sheet = workbook[index]!;
-  const cells = rows.slice(0, -1).flatMap((values, at) =>
-    values.flatMap((value, col): PlacedCell[] => {
-      if (typeof value !== "string" || !isFormulaText(value)) return [];
-      const position = { row: row + at, col };
-      const cell = cellAt(sheet.grid, position);
-      const formula = asMoved(value, workbook, index, names);
-      return [{ ...position, cell: changeCell(cell, formula, sheet, position, workbook) }];
-    }),
-  );
-  return cells.length > 0 ? place(computed, index, cells) : computed;
-}
-
-/** The last row of a table is only emptied. It goes once others have been added. */
-function deleteEmptiedRow(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
-  const { sheet, row, kind } = step;
-  const moves = computed.workbook[sheet]?.moves ?? [];
-  const [at] = moveSpan([row - 1, row - 1], "row", moves) ?? [];
-  return kind === "delete" && at !== undefined
-    ? takeStep(computed, { kind, sheet, row: at + 1 })
-    : computed;
 }
 
 /**
@@ -481,58 +458,65 @@ interface NewRow {
   added: Span;
   /** The cells that shares are of. */
   totals: ReadonlySet<string>;
+  isFirst: boolean;
+}
+
+/** The first row below a header is no header. */
+function isFirstEntry({ workbook, values }: ComputedWorkbook, index: number, row: number): boolean {
+  const sheet = workbook[index]!;
+  const valuesAt = (at: number) => values.get(sheet.id)?.[at] ?? [];
+  const hasNumber = (at: number) => valuesAt(at).some((value) => typeof value === "number");
+  return (
+    isFirstOfList(sheet, row) ||
+    ((!hasNumber(row - 1) || isBelowNames(valuesAt, row)) &&
+      hasNumber(row) &&
+      // The entry above may have no amount yet.
+      !isTotalRow(sheet.grid, row))
+  );
+}
+
+/** Whether the row adds up those above it, which a total further down would else count twice. */
+function isNewTotal({ workbook }: ComputedWorkbook, index: number, { row, cells }: NewRow) {
+  const names = namesOf(workbook);
+  const own = { sheet: workbook[index]?.loadedName ?? "", row };
+  return cells.some((value) => {
+    if (typeof value !== "string" || !isFormulaText(value)) return false;
+    const formula = (names && withoutNames(toFileFormula(value), names, own)) ?? value;
+    return isOnlyResult(formula) && isTotalAt(formula, "row", row);
+  });
+}
+
+function makeRoom(computed: ComputedWorkbook, index: number, added: NewRow): ComputedWorkbook {
+  const { row, isFirst } = added;
+  const sheet = computed.workbook[index]!;
+  const like = isFirst ? row : rowIn(sheet, row);
+  const joins = isNewTotal(computed, index, added) ? "none" : isFirst ? undefined : "before";
+  const isAtEnd = isBlankFrom(sheet.grid, row);
+  return moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins, isAtEnd }, like);
 }
 
 /**
  * A null goes on with the formula above it, or below a header with the one that stood there. What is left out at the end is
  * as if a user had written the row.
  */
-function insertRow(
-  computed: ComputedWorkbook,
-  index: number,
-  { row, cells, added, totals }: NewRow,
-) {
-  const above = row - 1;
-  const sheet = computed.workbook[index];
-  if (!sheet) return computed;
-  const valuesAt = (at: number) => computed.values.get(sheet.id)?.[at] ?? [];
-  const hasNumber = (at: number) => valuesAt(at).some((value) => typeof value === "number");
-  // The first row below a header is no header.
-  const isFirst =
-    isFirstOfList(sheet, row) ||
-    ((!hasNumber(above) || isBelowNames(valuesAt, row)) && hasNumber(row));
-  const like = isFirst ? row : rowIn(sheet, row);
-  const names = namesOf(computed.workbook);
-  const own = { sheet: sheet.loadedName ?? "", row };
-  const isTotal = cells.some((value) => {
-    if (typeof value !== "string" || !isFormulaText(value)) return false;
-    const formula = (names && withoutNames(toFileFormula(value), names, own)) ?? value;
-    return isOnlyResult(formula) && isTotalAt(formula, "row", row);
-  });
-  const joins = isTotal ? "none" : isFirst ? undefined : "before";
-  const isAtEnd = isBlankFrom(sheet.grid, row);
-  const move = { axis: "row", at: row, count: 1, joins, isAtEnd } as const;
-  const moved = moveWorkbook(computed, index, move, like);
-  const grid = moved.workbook[index]?.grid ?? [];
+function fillRow(computed: ComputedWorkbook, index: number, added: NewRow): ComputedWorkbook {
+  const { row, cells, isFirst } = added;
+  const { workbook } = computed;
+  const sheet = workbook[index]!;
+  const { grid } = sheet;
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
   const placed = (grid[row] ?? []).flatMap((inserted, col): PlacedCell[] => {
-    const cell = inCurrency(inserted, currencies, sheet.grid, col);
+    const cell = inCurrency(inserted, currencies, grid, col);
     const at = { row, col };
-    const write = (value: Value) =>
-      changeCell(
-        cell,
-        asMoved(value, moved.workbook, index, { added, totals }),
-        sheet,
-        at,
-        computed.workbook,
-        given,
-      );
     const value = cells[col] ?? null;
-    if (value !== null) return [{ ...at, cell: write(value) }];
+    if (value !== null) {
+      const moved = asMoved(value, workbook, index, added);
+      return [{ ...at, cell: changeCell(cell, moved, sheet, at, workbook, given) }];
+    }
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
-    const beside = { row: isFirst ? row + 1 : above, col };
+    const beside = { row: isFirst ? row + 1 : row - 1, col };
     const next = col in cells && (continueColumn(grid, at) ?? copyToRow(grid, beside, row));
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
@@ -541,7 +525,7 @@ function insertRow(
   );
   const before = placeCells(grid, texts);
   const typed = figures.length > 0 ? figures : texts;
-  const formulas = (isTotal ? [] : typed)
+  const formulas = (isNewTotal(computed, index, added) ? [] : typed)
     .flatMap((one) => formulasOfEntry(before, one))
     .filter(({ col }) => !(col in cells));
   const withNew = placeCells(grid, placed);
@@ -552,7 +536,7 @@ function insertRow(
     const joined = cells[col] === "" ? [] : beginChain(grid, second, row, grid, withNew);
     return isGiven ? joined.filter((one) => one.row === row + 1) : joined;
   });
-  const filled = place(moved, index, [...formulas, ...placed, ...begun]);
+  const filled = place(computed, index, [...formulas, ...placed, ...begun]);
   const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
   return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };
 }
