@@ -89,8 +89,7 @@ export const navigation = {
     actionIrreversibleAllApp:
       "This action is irreversible. All app files, local directories, and chat histories will be permanently deleted.",
 
-    foldersChoseChatProjects:
-      "Folders that you chose for chat projects stay as they are, and so does that of chats without a project.",
+    foldersChoseChatProjects: "Folders that you chose for chat projects stay as they are.",
     keepProjectFilesOn: "Keep project files on disk",
     preservesAllSourceCode:
       "Preserves all source code and local project folders on disk, removing only the metadata and chats from Morvint Studio.",

@@ -90,7 +90,7 @@ export const navigation: Translation<typeof english> = {
     actionIrreversibleAllApp:
       "Esta acción es irreversible. Todos los archivos, directorios locales y chats de las apps se eliminarán de forma permanente.",
     foldersChoseChatProjects:
-      "Las carpetas que elegiste para proyectos de chat se quedan como están, igual que la de los chats sin proyecto.",
+      "Las carpetas que elegiste para proyectos de chat se quedan como están.",
     keepProjectFilesOn: "Conservar los archivos de los proyectos en el disco",
     preservesAllSourceCode:
       "Conserva todo el código fuente y las carpetas locales de los proyectos; solo se quitan de Morvint Studio los metadatos y los chats.",

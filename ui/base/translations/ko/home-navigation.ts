@@ -88,8 +88,7 @@ export const navigation: Translation<typeof english> = {
       "선택한 앱과 채팅 기록이 Morvint Studio에서 제거됩니다. 디스크의 프로젝트 디렉터리는 그대로 남습니다. 입력 내용처럼 앱이 브라우저에 보관하는 데이터는 사라집니다.",
     actionIrreversibleAllApp:
       "이 작업은 되돌릴 수 없습니다. 모든 앱 파일, 로컬 디렉터리, 채팅 기록이 영구적으로 삭제됩니다.",
-    foldersChoseChatProjects:
-      "채팅 프로젝트용으로 직접 선택한 폴더와 프로젝트가 없는 채팅의 폴더는 그대로 남습니다.",
+    foldersChoseChatProjects: "채팅 프로젝트용으로 직접 선택한 폴더는 그대로 남습니다.",
     keepProjectFilesOn: "디스크에 프로젝트 파일 유지",
     preservesAllSourceCode:
       "디스크의 소스 코드와 로컬 프로젝트 폴더는 모두 보존하고 Morvint Studio의 메타데이터와 채팅만 제거합니다.",

@@ -89,8 +89,7 @@ export const navigation: Translation<typeof english> = {
       "Isto removerá do Morvint Studio os apps selecionados e seus históricos de chat, mantendo intactos os diretórios dos projetos no disco. O que os apps guardam no navegador, como suas entradas, será perdido.",
     actionIrreversibleAllApp:
       "Esta ação é irreversível. Todos os arquivos dos apps, diretórios locais e históricos de chat serão excluídos permanentemente.",
-    foldersChoseChatProjects:
-      "As pastas que você escolheu para projetos de chat ficam como estão, assim como a dos chats sem projeto.",
+    foldersChoseChatProjects: "As pastas que você escolheu para projetos de chat ficam como estão.",
     keepProjectFilesOn: "Manter os arquivos dos projetos no disco",
     preservesAllSourceCode:
       "Preserva todo o código-fonte e as pastas locais dos projetos no disco, removendo apenas os metadados e chats do Morvint Studio.",

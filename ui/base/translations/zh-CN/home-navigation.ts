@@ -87,8 +87,7 @@ export const navigation: Translation<typeof english> = {
     removeSelectedAppsTheir:
       "这将从 Morvint Studio 中移除所选应用及其聊天记录，磁盘上的项目目录保持不变。应用保存在浏览器中的内容（例如您的输入）将会丢失。",
     actionIrreversibleAllApp: "此操作不可撤销。所有应用文件、本地目录和聊天记录将被永久删除。",
-    foldersChoseChatProjects:
-      "您为聊天项目选择的文件夹以及不属于任何项目的聊天的文件夹会保持原样。",
+    foldersChoseChatProjects: "您为聊天项目选择的文件夹会保持原样。",
     keepProjectFilesOn: "保留磁盘上的项目文件",
     preservesAllSourceCode:
       "保留磁盘上的所有源代码和本地项目文件夹，仅从 Morvint Studio 移除元数据和聊天。",
