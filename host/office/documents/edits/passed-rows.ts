@@ -1,11 +1,14 @@
 import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
-import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
+import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
+import { hasFigure, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { isTotalAt, moveSpan, type Span } from "#bridge/shared/office/formula/moves.ts";
 import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
+  formulaIn,
   type Grid,
   isFormulaText,
+  type SheetModel,
   sheetIndexes,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
@@ -14,14 +17,42 @@ interface AddedRows {
   sheet: number;
   /** So many rows stood above them before. */
   row: number;
+  rows: unknown[];
 }
 
 /** Which formulas leave new last rows out, as only the model knows whether they should. */
 export function describePassedRows(added: AddedRows[], workbook: Workbook): string[] {
-  return added.flatMap(({ sheet: index, row }) => {
+  return added.flatMap(({ sheet: index, row, rows }) => {
     const [above] = moveSpan([row - 1, row - 1], "row", workbook[index]?.moves ?? []) ?? [];
-    return above === undefined ? [] : findClosing(workbook, index, above);
+    return above === undefined
+      ? []
+      : [
+          ...findClosing(workbook, index, above),
+          ...findShortSums(workbook[index]!, [above + 1, above + rows.length]),
+        ];
   });
+}
+
+/** Below a new subtotal, a sum leaves out the discount that was added with it. */
+function findShortSums({ name, grid }: SheetModel, [first, last]: Span): string[] {
+  const isEntry = (row: number, col: number) => {
+    const cell = cellAt(grid, { row, col });
+    return hasFigure(cell) && !isTotalAt(formulaIn(cell), "row", row);
+  };
+  return grid.flatMap((cells, row) =>
+    formulasOfRow(row > last ? cells : []).flatMap(({ col, references }) => {
+      const isShort = references.some(
+        ({ sheet, range }) =>
+          sheet === null &&
+          range.maxRow === first - 1 &&
+          range.minRow < range.maxRow &&
+          grid.slice(first, last + 1).some((_, at) => isEntry(first + at, range.minCol)),
+      );
+      return isShort
+        ? `${cellAddress({ row, col })} of ${JSON.stringify(name)} is still ${cells[col]!.text}, without the new rows.`
+        : [];
+    }),
+  );
 }
 
 /** A closing balance, as =F9, goes on reading the row that was the last one. */

@@ -762,6 +762,13 @@ test.each([1, 2, 3])(
   },
 );
 
+test("the model hears which total leaves out a discount that it has added below a subtotal", async () => {
+  const subtotal = { after_row: 5, cells: ["Zwischensumme", null, null, "=SUM(D2:D5)"] };
+  const { replaced } = await change(subtotal, { after_row: 5, cells: ["Rabatt", null, null, -5] });
+  expect(replaced).toEqual([expect.stringContaining("is still =SUM(D2:D5)")]);
+  expect((await change(subtotal)).replaced).toEqual([]);
+});
+
 test("an entry whose amount is not known yet does not get the total below it", async () => {
   const rows = [
     ["Fuel", 90],

@@ -105,13 +105,13 @@ export function changeWorkbook(
   const steps = toSteps(changes, opened.workbook);
   refuseUnclearRows(steps, opened.workbook, newSheets);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
-  const stepsOf = (kind: Step["kind"]) => steps.filter((step) => step.kind === kind);
+  const set = steps.filter(({ kind }) => kind === "set");
+  const deleted = steps.filter(({ kind }) => kind === "delete");
+  const adding = steps.filter((step) => step.kind === "add");
   const added = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
-    stepsOf("add")
-      .filter((step) => step.sheet === sheet)
-      .toSorted((a, b) => b.row - a.row),
+    adding.filter((step) => step.sheet === sheet).toSorted((a, b) => b.row - a.row),
   );
-  const changed = [...stepsOf("set"), ...added, ...stepsOf("delete")].reduce(takeStep, styled);
+  const changed = [...set, ...added, ...deleted].reduce(takeStep, styled);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
@@ -121,7 +121,7 @@ export function changeWorkbook(
     ...findUncountedTexts(changed, { before: opened }),
     ...describePassedRows(added, workbook),
     ...describeSpans(
-      steps.flatMap(({ kind, sheet }) => (kind === "set" ? [] : sheet)),
+      [...added, ...deleted].map(({ sheet }) => sheet),
       workbook,
     ),
     ...describeReplaced(steps, tree),
