@@ -16,6 +16,10 @@ const dataOf = ({ data }: Item) => data as ItemData | undefined;
 /** Returns the number of an item in an ordered list. */
 export const numberOfItem = (item: Item): number | undefined => dataOf(item)?.hProperties.value;
 
+/** Returns the number that stands before an item, which may not count on from the one above it. */
+export const writtenNumberOf = (item: Item): number =>
+  Number.parseInt(dataOf(item)?.sign ?? "1", 10);
+
 /** Items keep the numbers that they are written with, also as HTML. Dates are no items. */
 export const writtenNumbers: Extension = {
   exit: {

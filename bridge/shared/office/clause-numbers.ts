@@ -97,22 +97,32 @@ export class ClauseCounter {
     this.#lists = lists;
   }
 
-  next(place: ListPlace | undefined): ClauseNumber | undefined {
-    const { listId, level } = place ?? { listId: 0, level: 0 };
+  /** The number that a further paragraph would have there. */
+  peek(place: ListPlace): number | undefined {
+    return this.#countsAt(place)?.[place.level];
+  }
+
+  #countsAt({ listId, level }: ListPlace) {
     const list = this.#lists[listId];
     const own = list?.levels[level];
     if (!list || !own || ["bullet", "none"].includes(own.format)) return undefined;
-
-    const key = `${listId} ${level}`;
-    const restart = this.#begun.has(key) ? undefined : list.restarts[level];
-    this.#begun.add(key);
+    const restart = this.#begun.has(`${listId} ${level}`) ? undefined : list.restarts[level];
     const last = this.#counts.get(list.design) ?? [];
-    const counts = list.levels.map(({ start, goesOn }, at) => {
+    return list.levels.map(({ start, goesOn }, at) => {
       if (at === level) return restart ?? (last[at] ?? start - 1) + 1;
       // A clause without one above it counts as the first below such a one.
       if (at < level) return last[at] ?? start;
       return goesOn ? last[at] : undefined;
     });
+  }
+
+  next(place: ListPlace | undefined): ClauseNumber | undefined {
+    const { listId, level } = place ?? { listId: 0, level: 0 };
+    const list = this.#lists[listId];
+    const own = list?.levels[level];
+    const counts = this.#countsAt({ listId, level });
+    if (!list || !own || !counts) return undefined;
+    this.#begun.add(`${listId} ${level}`);
     this.#counts.set(list.design, counts);
 
     const shown = own.text.replaceAll(/%(\d)/g, (_, digit: string) => {

@@ -17,6 +17,8 @@ export interface DocumentTree extends WithSource {
    * marks that a model reads.
    */
   objects?: Record<string, string>;
+  /** For a model: the new items of lists that have got another number than it has written. */
+  renumbered?: string[];
   /** Word marks each change of the file, for others to accept. We do not: for reading. */
   marksChanges?: boolean;
 }

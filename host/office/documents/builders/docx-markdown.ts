@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { countOn, numberOfItem } from "#bridge/shared/markdown-numbers.ts";
+import { countOn, numberOfItem, writtenNumberOf } from "#bridge/shared/markdown-numbers.ts";
 import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import type { OfficeColorScheme } from "../model/color-schemes.ts";
 import { ruleParagraph, singleLine } from "../model/docx-elements.ts";
@@ -89,7 +89,7 @@ function listToBlocks(
 ): DocumentBlock[] {
   const numbers = children.map(numberOfItem);
   const numbering = ordered
-    ? { reference: randomUUID(), isOrdered: true, start: numbers[0] ?? 1, level }
+    ? { reference: randomUUID(), isOrdered: true, level }
     : { reference: "list_1", level };
   // Those of dates, for example, do not count on: they are a part of the text.
   const areTyped =
@@ -100,7 +100,7 @@ function listToBlocks(
       if (child.type !== "paragraph") return nodeToBlocks(child, scheme);
       const isTask = index === 0 && typeof item.checked === "boolean";
       return styledListItem(child, {
-        numbering,
+        numbering: ordered ? { ...numbering, start: writtenNumberOf(item) } : numbering,
         isContinued: areTyped || index > 0,
         ...(areTyped && index === 0 && { mark: `${numbers[place]}. ` }),
         ...(isTask && { mark: item.checked ? "☑ " : "☐ " }),

@@ -20,6 +20,7 @@ import {
   titleParagraph,
 } from "../model/docx-elements.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
+import { settleItems } from "../edits/item-places.ts";
 import { describeMissing } from "./describe-missing.ts";
 import { blocksToDocxBlocks, isDocumentNode } from "./docx-blocks.ts";
 import { markdownToDocxBlocks } from "./docx-markdown.ts";
@@ -77,24 +78,14 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
 
 /** In Markdown, a text between "1. **Scope**" and "2. **Price**" ends the list. One clause more would leave a second 2. */
 function joinLists(blocks: DocumentBlock[]): DocumentBlock[] {
-  type List = NonNullable<Paragraph["numbering"]>;
-  const lists = new Map<string, List>();
-  const counts = new Map<List, number>();
-  // The steps in the text of a clause are no titles.
-  const lasts = new Map<boolean, List>();
-  return blocks.map((block) => {
-    const { numbering, children = [] } = "paragraph" in block ? block.paragraph : {};
-    if (!("paragraph" in block) || !numbering?.isOrdered || numbering.level) return block;
-    const isTitle = children.every((run) => typeof run !== "string" && run.bold);
-    const { reference, start = 1 } = numbering;
-    const last = lasts.get(isTitle);
-    const goesOn = last && counts.get(last) === start - 1;
-    const list = lists.get(reference) ?? (goesOn ? last : numbering);
-    lists.set(reference, list);
-    lasts.set(isTitle, list);
-    counts.set(list, (counts.get(list) ?? start - 1) + 1);
-    return { paragraph: { ...block.paragraph, numbering: list } };
+  const paragraphs = blocks.flatMap((block) => ("paragraph" in block ? block.paragraph : []));
+  const items = paragraphs.flatMap((paragraph) => {
+    const { numbering } = paragraph;
+    const settle = (list: Paragraph["numbering"]) => Object.assign(paragraph, { numbering: list });
+    return numbering?.isOrdered ? [[paragraph, { numbering, settle }] as const] : [];
   });
+  settleItems([], paragraphs, new Map(items));
+  return blocks;
 }
 
 /** For the model: which of its texts the document has no place for. Empty when it shows all. */

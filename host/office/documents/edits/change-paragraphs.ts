@@ -2,9 +2,16 @@
 import type { DocumentBlock, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { isDate } from "../builders/markdown.ts";
 import { emphasise, isBold, runsOf, saysNothingNew } from "./emphasis.ts";
-import { listOf, type Models, nearestFirst, newList, type WrittenItems } from "./item-places.ts";
 import type { ChangedParagraph } from "./replace-text.ts";
 import { isEmphasised, textOf, type WrittenRun } from "./written-text.ts";
+
+/** All paragraphs of a file, of which a new one may take its looks. */
+export type Models = () => Paragraph[];
+
+function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
+  const at = Math.max(0, paragraphs.indexOf(near));
+  return [...paragraphs.slice(0, at).toReversed(), ...paragraphs.slice(at)];
+}
 
 const kindsOfNumerals = [
   /\d+/iu,
@@ -58,17 +65,23 @@ export const losesLook = (paragraph: Paragraph, changed: ChangedParagraph): bool
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {
   const { heading = paragraph.heading } = changed;
   const runs = withoutNumber(changed, paragraph);
-  const isListed = !changed.isOtherList && (paragraph.numbering ?? paragraph.bullet);
-  const look = {
-    ...(heading !== paragraph.heading && { heading, style: undefined }),
-    ...(changed.numbering && !isListed && { numbering: newList(changed.numbering) }),
-  };
+  const look = heading === paragraph.heading ? {} : { heading, style: undefined };
   const old = runsOf(paragraph);
   if (Object.keys(look).length === 0 && saysNothingNew(old, runs)) return paragraph;
   // One that a change before this one has added has its looks from no file.
   const format = paragraph.sourceId ? undefined : old[0];
   const children = emphasise(old, runs).map((run) => ({ ...format, ...run }));
   return { ...paragraph, ...look, text: undefined, children };
+}
+
+/** An old item stands as much deeper as it is written deeper than in the quote. */
+export function withDepth({ deeper = 0 }: { deeper?: number }, paragraph: Paragraph): Paragraph {
+  const { numbering } = paragraph;
+  if (!numbering || !deeper) return paragraph;
+  return {
+    ...paragraph,
+    numbering: { ...numbering, level: Math.max(0, (numbering.level ?? 0) + deeper) },
+  };
 }
 
 const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
@@ -97,7 +110,7 @@ export function createParagraph(
   near: Paragraph,
   changed: ChangedParagraph,
   models: Models,
-  items: WrittenItems,
+  list?: Paragraph["numbering"],
 ): Paragraph {
   const { heading, numbering, isBody, runs: said = [] } = changed;
   const isAlike = (each: Paragraph) => {
@@ -120,7 +133,6 @@ export function createParagraph(
     !near.isTitle &&
     !(isBody && near.numbering) &&
     !isBelowBoldLine;
-  const list = numbering && listOf(near, numbering, models, items);
   const isPeer = ({ numbering: other }: Paragraph) =>
     other?.reference === list?.reference && (other?.level ?? 0) === (list?.level ?? 0);
   const alike = [near, ...nearestFirst(models(), near)];

@@ -13,9 +13,16 @@ import type {
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
-import { losesLook, createBlock, createParagraph, writeParagraph } from "./change-paragraphs.ts";
+import {
+  losesLook,
+  createBlock,
+  createParagraph,
+  type Models,
+  withDepth,
+  writeParagraph,
+} from "./change-paragraphs.ts";
 import { runsOf, saysNothingNew } from "./emphasis.ts";
-import { type Models, withDepth, WrittenItems } from "./item-places.ts";
+import { settleItems, type WrittenItem } from "./item-places.ts";
 import { columnsOf, refuseCoveredText } from "../model/row-columns.ts";
 import { sideNote } from "../model/side-notes.ts";
 import type { ChangedParagraph, ChangeParagraphs } from "./replace-text.ts";
@@ -42,29 +49,15 @@ function refuseShownWords(paragraphs: Paragraph[], changes: ChangedParagraph[]):
     }
 }
 
-/** The depth of a new item is known beside that of the quote, which the model may have left out. */
-function refuseUnclearDepth(paragraphs: Paragraph[], changes: ChangedParagraph[]): void {
-  if (!changes.some(({ isNew }) => isNew)) return;
-  for (const { from, quotedDepth } of changes) {
-    const { heading, numbering } = paragraphs[from] ?? {};
-    if (
-      !heading &&
-      numbering &&
-      quotedDepth !== undefined &&
-      quotedDepth !== (numbering.level ?? 0)
-    )
-      throw new Error(
-        "It is unclear how deep the new items stand: quote the whole line before them as you have read it, with its indent and its number or sign.",
-      );
-  }
-}
+const isOrdered = (numbering: Paragraph["numbering"]) => Boolean(numbering?.isOrdered);
 
 function changeBlocks(
   blocks: DocumentBlock[],
   change: ChangeParagraphs,
-  models: Models,
+  file: { models: Models; items: Map<Paragraph, WrittenItem> },
   isCell = false,
 ): DocumentBlock[] {
+  const { models, items } = file;
   const changed: DocumentBlock[] = [];
   let neighbours: ParagraphBlock[] = [];
   const finish = () => {
@@ -75,9 +68,19 @@ function changeBlocks(
     const repeated = new Set<DocumentBlock>();
     const changes = change(texts, isCell ? "cell" : "document");
     refuseShownWords(paragraphs, changes ?? []);
-    // The lines of a cell are read without their indent.
-    if (!isCell) refuseUnclearDepth(paragraphs, changes ?? []);
-    const items = new WrittenItems(paragraphs, changes ?? []);
+    /** A new item gets its list and its looks once the whole document is known. */
+    const add = (
+      { numbering, runs = [] }: ChangedParagraph,
+      write: (list?: Paragraph["numbering"]) => Paragraph,
+    ): ParagraphBlock => {
+      if (!numbering) return { paragraph: write() };
+      const paragraph: Paragraph = { numbering, children: runs };
+      items.set(paragraph, {
+        numbering,
+        settle: (list) => Object.assign(paragraph, write(list)),
+      });
+      return { paragraph };
+    };
     const written = changes?.flatMap((each): DocumentBlock[] => {
       const old = neighbours[each.from];
       if (!old) return [];
@@ -87,16 +90,26 @@ function changeBlocks(
       if (isOld && old.paragraph.hasObjects && !texts[each.from] && each.text) {
         taken.add(each.from);
         const near = neighbours[each.from - 1]?.paragraph ?? old.paragraph;
-        return [{ paragraph: items.add(each, createParagraph(near, each, models, items)) }, old];
+        return [add(each, (list) => createParagraph(near, each, models, list)), old];
       }
       if (!isOld || losesLook(old.paragraph, each)) {
-        const created = createParagraph(old.paragraph, each, models, items);
         const { sourceId, hasObjects } = isOld ? old.paragraph : {};
         if (isOld) taken.add(each.from);
-        return [{ paragraph: items.add(each, { ...created, sourceId, hasObjects }) }];
+        return [
+          add(each, (list) => ({
+            ...createParagraph(old.paragraph, each, models, list),
+            sourceId,
+            hasObjects,
+          })),
+        ];
       }
       taken.add(each.from);
-      const paragraph = items.add(each, withDepth(each, writeParagraph(old.paragraph, each)));
+      const { heading, numbering, bullet } = old.paragraph;
+      const isItem = heading ?? bullet ?? numbering;
+      if (each.numbering && !(isItem && isOrdered(each.numbering) === isOrdered(numbering)))
+        return [add(each, (list) => ({ ...writeParagraph(old.paragraph, each), numbering: list }))];
+      const paragraph = withDepth(each, writeParagraph(old.paragraph, each));
+      if (each.numbering) items.set(paragraph, { numbering: each.numbering });
       if (paragraph !== old.paragraph) return [{ paragraph }];
       if (each.isWritten) repeated.add(old);
       return [old];
@@ -104,11 +117,13 @@ function changeBlocks(
     const isChanged = written && !isSameList(written, neighbours);
     changed.push(
       ...(isChanged
-        ? written.map((block) =>
-            "paragraph" in block && repeated.has(block)
-              ? { paragraph: { ...block.paragraph } }
-              : block,
-          )
+        ? written.map((block) => {
+            if (!("paragraph" in block) || !repeated.has(block)) return block;
+            const paragraph = { ...block.paragraph };
+            const item = items.get(block.paragraph);
+            if (item) items.set(paragraph, item);
+            return { paragraph };
+          })
         : neighbours),
     );
     neighbours = [];
@@ -120,7 +135,7 @@ function changeBlocks(
     }
     finish();
     if (!("table" in block)) {
-      const inner = block.other.blocks && changeBlocks(block.other.blocks, change, models);
+      const inner = block.other.blocks && changeBlocks(block.other.blocks, change, file);
       changed.push(
         inner === block.other.blocks ? block : { other: { ...block.other, blocks: inner } },
       );
@@ -136,7 +151,7 @@ function changeBlocks(
       }
       const cells = changeEach(row.cells, (cell) => {
         const own = changes?.[columns.indexOf(cell)] ?? change;
-        const children = changeBlocks(cell.children, own, models, true);
+        const children = changeBlocks(cell.children, own, file, true);
         return children === cell.children ? cell : { ...cell, children };
       });
       return cells === row.cells ? row : { ...row, cells };
@@ -153,16 +168,29 @@ export function changeDocumentTexts(tree: DocumentTree, change: ChangeParagraphs
     tree.sections.flatMap(({ children }) =>
       children.flatMap((block) => ("paragraph" in block ? block.paragraph : [])),
     );
+  const items = new Map<Paragraph, WrittenItem>();
   const changeChildren = <Part extends { children: DocumentBlock[] }>(part: Part): Part => {
-    const children = changeBlocks(part.children, change, models);
+    const children = changeBlocks(part.children, change, { models, items });
     return children === part.children ? part : { ...part, children };
   };
   const sections = changeEach(tree.sections, changeChildren);
   const margins = tree.margins && changeEach(tree.margins, changeChildren);
-  return sections === tree.sections && margins === tree.margins
-    ? tree
-    : { ...tree, sections, margins };
+  if (sections === tree.sections && margins === tree.margins) return tree;
+  const changed = { ...tree, sections, margins };
+  const renumbered = settleItems(paragraphsOf(tree), paragraphsOf(changed), items, tree.numbering);
+  return { ...changed, renumbered: [...(tree.renumbered ?? []), ...renumbered] };
 }
+
+const paragraphsOf = ({ sections, margins = [] }: DocumentTree): Paragraph[] =>
+  [...sections, ...margins].flatMap(({ children }) => paragraphsIn(children));
+
+const paragraphsIn = (blocks: DocumentBlock[]): Paragraph[] =>
+  blocks.flatMap((block) => {
+    if ("paragraph" in block) return block.paragraph;
+    if ("other" in block) return paragraphsIn(block.other.blocks ?? []);
+    const cells = block.table.rows.flatMap((row) => row.cells);
+    return cells.flatMap(({ children }) => paragraphsIn(children));
+  });
 
 /** One text that may have several lines, such as a cell's. */
 const changeLines = (text: string, change: ChangeParagraphs) =>

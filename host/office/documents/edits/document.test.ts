@@ -257,11 +257,38 @@ test.each([
     "3.1 By mail",
   ]);
   for (const quote of ["gross", "oss", "2. gross"])
-    for (const added of ["\n3. Term\n  1. One year", "\n\n2. Term", "\n2. Term"])
-      await expect(change(file, { find: quote, replace: quote + added })).rejects.toThrow(
-        "quote the whole line",
-      );
+    for (const added of ["\n\n2. Term", "\n2. Term"]) {
+      const beside = await change(file, { find: quote, replace: quote + added });
+      expect(beside.text).toContain("gross <!-- number: (b) -->\n2. Term <!-- number: § 2 -->");
+    }
 });
+
+test.each([
+  ["2. gross", "2. gross\n3. tax", "    3. tax <!-- number: (c) -->", []],
+  ["1. Monthly", "1. Monthly\n1. Daily", "  2. Daily <!-- number: 1.2 -->", ["2. Daily"]],
+  [
+    "By mail",
+    "By mail:\n\n1. Print\n2. Send",
+    "By mail: <!-- number: 2.1 -->\n1. Print\n2. Send",
+    [],
+  ],
+])(
+  "new items have the numbers that are written, or else are told: %j, %j",
+  async (find, replace, expected, told) => {
+    const file = await fileOf(
+      "0 Price",
+      "1 Monthly",
+      "2 net",
+      "2 gross",
+      "In euros.",
+      "0 End",
+      "1 By mail",
+    );
+    expect((await change(file, { find, replace })).text).toContain(expected);
+    const { replaced } = changeDocument(await parseOfficeDocument(file), [{ find, replace }]);
+    expect(replaced).toEqual(told.map((line) => expect.stringContaining(line)));
+  },
+);
 
 test("a new item goes on with the one before it also where letters are in its number", async () => {
   const file = await fileOf("0 Price", "2 net", "2 gross", "In euros.");

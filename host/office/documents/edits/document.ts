@@ -92,6 +92,11 @@ function changeTexts(tree: DocumentTree, changes: DocumentChange[]): ChangedDocu
     ...(lost.length > 0
       ? [`Gone from the document, say so in your answer: ${lost.join(", ")}`]
       : []),
+    ...(changed.renumbered?.length
+      ? [
+          `In its list, this has another number than you have written: ${changed.renumbered.join(" | ")}`,
+        ]
+      : []),
     ...gone.map((row) => `Row that is gone: ${textsOf(row).join(" | ")}`),
   ];
   return { tree: changed, replaced };

@@ -1,226 +1,201 @@
-// To which list of a document a new item belongs, and how deep it stands there.
-import type { Paragraph } from "#bridge/shared/office/document-tree.ts";
+// To which list of a document a new item belongs. Somebody reads the document from its start on, with the item in each of
+// the lists around it, and it stays where its number and depth are nearest to what was written. Where none of them goes
+// on with that number, it begins a list of its own.
+import { randomUUID } from "node:crypto";
+import { ClauseCounter, type ListPlace } from "#bridge/shared/office/clause-numbers.ts";
+import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { isBold, runsOf } from "./emphasis.ts";
-import type { ChangedParagraph } from "./replace-text.ts";
-
-/** All paragraphs of a file, of which a new one may take its looks. */
-export type Models = () => Paragraph[];
-
-/** A list of the file's own may have any name, so none of it is that of a new list. */
-export const newList = (numbering: Numbering) =>
-  numbering.isOrdered ? numbering : { ...numbering, reference: "" };
-
-export function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
-  const at = Math.max(0, paragraphs.indexOf(near));
-  return [...paragraphs.slice(0, at).toReversed(), ...paragraphs.slice(at)];
-}
+import { textOf } from "./written-text.ts";
 
 type Numbering = NonNullable<Paragraph["numbering"]>;
-interface Item {
-  /** As the model has written it. */
-  written: Numbering;
+
+/** An item of a new text. */
+export interface WrittenItem {
+  /** With its own number and depth, as they are written. */
   numbering: Numbering;
+  /** For a new one, which takes its place with it. */
+  settle?(numbering: Numbering): void;
 }
 
-/** An old item stands as much deeper as it is written deeper than in the quote. */
-export function withDepth(
-  { deeper = 0, isOtherList }: ChangedParagraph,
-  paragraph: Paragraph,
-): Paragraph {
-  const { numbering } = paragraph;
-  if (!numbering || !deeper || isOtherList) return paragraph;
-  const level = Math.max(0, (numbering.level ?? 0) + deeper);
-  return { ...paragraph, numbering: { ...numbering, level } };
+/** In each direction. */
+const mostPlaces = 5;
+
+const levelOf = ({ level = 0 }: Numbering) => level;
+
+const newLevel = { format: "decimal", text: "", hasPlainDigits: false, goesOn: false };
+
+/** What stands between items: others, a text or a heading. */
+function gapOf(paragraph: Paragraph): number {
+  if (paragraph.heading) return 2;
+  return Number(!paragraph.numbering && !paragraph.bullet && /\S/.test(textOf(runsOf(paragraph))));
 }
 
-/** Whether the clauses below a heading go on with the numbers of those above it. */
-function isCountedThrough(paragraphs: readonly Paragraph[], list: Numbering): boolean {
-  let isFirst = false;
-  return paragraphs.some(({ heading, numbering, number }) => {
-    if (heading) isFirst = true;
-    if (heading || numbering?.reference !== list.reference || numbering.level !== list.level)
-      return false;
-    const isLater = isFirst && number !== undefined && number.count > 1;
-    isFirst = false;
-    return isLater;
-  });
-}
+/** The steps in the text of a clause are no titles. */
+const looksLike = (a: Paragraph, b: Paragraph) => isBold(runsOf(a)) === isBold(runsOf(b));
 
-/** The items of a new text. Each new one stands as deep beside the one before it as the model has written them. */
-export class WrittenItems {
-  /** No list goes on below a heading. */
-  isBelowHeading = false;
-  /** The new clauses so far, with the numbers that the model has written. */
-  readonly clauses: Paragraph[] = [];
-  #last: Item | undefined;
-  /** By the lists of the new text. */
-  readonly #lists = new Map<string, Item>();
-
+/** The paragraphs of a document as somebody reads them from its start on. */
+class Reading {
+  readonly #before: readonly Paragraph[];
   readonly #paragraphs: readonly Paragraph[];
-  readonly #changes: readonly ChangedParagraph[];
+  readonly #items: ReadonlyMap<Paragraph, WrittenItem>;
+  readonly #lists: NonNullable<DocumentTree["numbering"]>["lists"];
+  readonly #newLists = new Map<string, number>();
+  readonly #counter: ClauseCounter;
+  /** The items that have no place yet. */
+  readonly #open: Set<Paragraph>;
+  #at = 0;
 
-  constructor(paragraphs: readonly Paragraph[], changes: readonly ChangedParagraph[]) {
+  constructor(
+    before: readonly Paragraph[],
+    paragraphs: readonly Paragraph[],
+    items: ReadonlyMap<Paragraph, WrittenItem>,
+    numbering: DocumentTree["numbering"],
+  ) {
+    this.#before = before;
     this.#paragraphs = paragraphs;
-    this.#changes = changes;
-    this.#readAhead(changes);
+    this.#items = items;
+    this.#lists = { ...numbering?.lists };
+    this.#open = new Set(paragraphs.filter((each) => items.get(each)?.settle));
+    this.#counter = new ClauseCounter(this.#lists);
   }
 
-  /** New items may stand before the quoted one, also as the first ones below a heading. */
-  #readAhead(changes: readonly ChangedParagraph[]): void {
-    let begun: ChangedParagraph[] = [];
-    let above: ChangedParagraph | undefined;
-    let isInOtherChapter = false;
-    for (const change of changes) {
-      const old = change.isNew ? undefined : this.#paragraphs[change.from];
-      if (change.heading ?? old?.heading) {
-        isInOtherChapter = true;
-        continue;
-      }
-      const { numbering } = old ? withDepth(change, old) : {};
-      const { numbering: written = numbering } = change;
-      if (old && numbering && written) {
-        const count = old.number?.count;
-        // Those that take the number of an old item belong to its list, though it may not have been quoted.
-        const next = begun.find(
-          (item) =>
-            item.numbering?.isOrdered === written.isOrdered &&
-            (item.numbering?.level ?? 0) === (written.level ?? 0) &&
-            item.numbering?.start === count,
-        );
-        const isCountedAnew = change.numbering && written.start !== count;
-        // A title may have text below it, but a list above a title is none of its kind.
-        const isOneList = isBold(runsOf(old))
-          ? isBold(next?.runs ?? [])
-          : next?.numbering?.reference === above?.numbering?.reference;
-        const goesOn = isInOtherChapter ? isCountedThrough(this.#paragraphs, numbering) : isOneList;
-        if (change.numbering && !isInOtherChapter) this.#note({ written, numbering });
-        if (next?.numbering && (isCountedAnew || goesOn)) {
-          this.#note({ written: next.numbering, numbering });
-          return;
-        }
-        if (change.numbering || isInOtherChapter) return;
-        begun = [];
-      } else if (change.numbering) begun.push(change);
-      above = change;
+  settle(): string[] {
+    const renumbered: string[] = [];
+    if (this.#open.size === 0) return renumbered;
+    for (const [at, paragraph] of this.#paragraphs.entries()) {
+      this.#at = at;
+      const item = this.#items.get(paragraph);
+      item?.settle?.(this.#choose(paragraph, item.numbering));
+      this.#open.delete(paragraph);
+      const { count = item?.numbering.start } = this.#counter.next(this.#placeOf(paragraph)) ?? {};
+      if (item?.settle && count !== item.numbering.start)
+        renumbered.push(`${count}. ${textOf(runsOf(paragraph))}`);
     }
+    return renumbered;
   }
 
-  #note(item: Item): void {
-    this.#last = item;
-    // The latest one comes last.
-    this.#lists.delete(item.written.reference);
-    this.#lists.set(item.written.reference, item);
-  }
-
-  add(change: ChangedParagraph, paragraph: Paragraph): Paragraph {
-    const { numbering, heading } = paragraph;
-    if (heading) {
-      this.isBelowHeading = true;
-      this.#last = undefined;
-      this.#lists.clear();
-      this.#readAhead(this.#changes.slice(this.#changes.indexOf(change) + 1));
-    } else if (numbering) {
-      this.isBelowHeading = false;
-      if (change.numbering) this.#note({ written: change.numbering, numbering });
-      if (change.isNew && change.numbering?.isOrdered && paragraph.number) {
-        const count = this.#countOf(change, change.numbering);
-        const clause = { ...paragraph, number: { ...paragraph.number, count } };
-        this.clauses.push(clause);
-        return clause;
-      }
-    }
-    return paragraph;
-  }
-
-  #countOf(change: ChangedParagraph, { reference, start = 1 }: Numbering): number {
-    const list = this.#changes.filter(({ numbering }) => numbering?.reference === reference);
-    return start + list.indexOf(change);
-  }
-
-  /** Without a level for the first item, and without a list for one that begins another. */
-  placeOf(written: Numbering): { level?: number; list?: Numbering; inner?: Numbering } {
-    if (!this.#last) return {};
-    const depth = ({ level = 0 }: Numbering) => level;
-    const level = depth(this.#last.numbering) + depth(written) - depth(this.#last.written);
-    const alike = [...this.#lists.values()].filter(
-      ({ numbering }) => numbering.isOrdered === written.isOrdered,
-    );
-    const outer = alike.findLast(
-      (item) =>
-        depth(written) > depth(item.written) ||
-        (written.start !== 1 && depth(written) === depth(item.written)),
-    );
-    const inner = written.start === 1 ? undefined : alike.at(-1);
-    return {
-      level: Math.max(0, level),
-      list: (this.#lists.get(written.reference) ?? outer)?.numbering,
-      inner: inner?.numbering,
+  #placeOf({ numbering, number }: Paragraph): ListPlace | undefined {
+    if (!numbering) return number;
+    const { reference, isOrdered, start = 1 } = numbering;
+    const level = levelOf(numbering);
+    const [, id] = /^list_(\d+)$/.exec(reference) ?? [];
+    if (id) return { listId: Number(id), level };
+    if (!isOrdered) return undefined;
+    const listId = this.#newLists.get(reference) ?? -1 - this.#newLists.size;
+    this.#newLists.set(reference, listId);
+    this.#lists[listId] ??= {
+      design: reference,
+      levels: Array.from({ length: 9 }, () => ({ ...newLevel, start })),
+      restarts: {},
     };
+    return { listId, level };
+  }
+
+  /** The list with the nearest reading, and among equal ones the nearest list. */
+  #choose(item: Paragraph, written: Numbering): Numbering {
+    const { isOrdered, start = 1 } = written;
+    const above = this.#paragraphs.slice(0, this.#at).toReversed();
+    const below = this.#paragraphs.slice(this.#at + 1);
+    const last = above.find((each) => /\S/.test(textOf(runsOf(each))));
+    const lastLevel = last?.numbering && !last.heading ? levelOf(last.numbering) : Infinity;
+    const shift = this.#shiftIn(above) ?? this.#shiftIn(below) ?? 0;
+    const level = Math.min(lastLevel + 1, Math.max(0, levelOf(written) + shift));
+    const isBelowItem = last?.numbering?.isOrdered && lastLevel === level;
+    // In Markdown, a list below a heading has no depth.
+    const heading = levelOf(written) === 0 && above.find((each) => each.heading);
+    const chapter = heading ? this.#placeOf(heading) : undefined;
+
+    const used = [above, below].flatMap((side) => this.#placesIn(side));
+    const deeper = level > 0 ? used.map((numbering) => ({ ...numbering, level })) : [];
+    const readings = [...used, ...deeper].flatMap((numbering) => {
+      const place = this.#placeOf({ numbering });
+      const count = place && this.#counter.peek(place);
+      if (Boolean(isOrdered) !== (count !== undefined)) return [];
+      const depths = [level, levelOf(written)];
+      if (chapter && chapter.listId === place?.listId) depths.push(chapter.level + 1);
+      const distance = Math.min(...depths.map((each) => Math.abs(levelOf(numbering) - each)));
+      // A 1 may begin a list anywhere, and so says nothing of its depth.
+      if (distance > 0 && start === 1) return [];
+      if (!place || !isOrdered) return { numbering, distance };
+
+      const isRight = count === start;
+      const [before, after] = [above, below].map((side) => this.#besides(side, place));
+      const isFirst = !before?.isPeer;
+      // Not all models count: below an item, "1." is the next one.
+      if (!isRight && (isFirst || (start === 1 && !isBelowItem))) return [];
+      const peer = isFirst ? after : before;
+      const isInOther = !peer?.isPeer && before && before.listId !== place.listId;
+      if (isInOther || (isFirst && peer?.isPeer && !this.#begins(item, peer, below))) return [];
+      const isOther = peer?.isPeer && !looksLike(peer.paragraph, item);
+      return { numbering, distance: distance + (isRight ? 0 : 0.75) + (isOther ? 0.5 : 0) };
+    });
+    const [nearest] = readings.toSorted((a, b) => a.distance - b.distance);
+    return nearest?.numbering ?? { ...written, reference: isOrdered ? randomUUID() : "", level };
+  }
+
+  /** The nearest places of items. */
+  #placesIn(paragraphs: readonly Paragraph[]): Numbering[] {
+    const places = new Map<string, Numbering>();
+    for (const each of paragraphs) {
+      const { heading, numbering } = each;
+      const key = numbering && `${numbering.reference} ${levelOf(numbering)}`;
+      if (key && !heading && !places.has(key) && !this.#open.has(each)) places.set(key, numbering);
+      if (places.size === mostPlaces) break;
+    }
+    return [...places.values()];
+  }
+
+  /** How much deeper than they are written the items of a new text stand, where the nearest others in it tell. */
+  #shiftIn(paragraphs: Paragraph[]): number | undefined {
+    for (const each of paragraphs) {
+      const item = this.#items.get(each);
+      if (each.heading || (each.numbering && !item)) return undefined;
+      if (each.numbering && item && !this.#open.has(each))
+        return levelOf(each.numbering) - levelOf(item.numbering);
+    }
+    return undefined;
+  }
+
+  /** The nearest item of the same list and depth, or the one below which all of these stand. */
+  #besides(paragraphs: readonly Paragraph[], { listId, level }: ListPlace) {
+    for (const paragraph of paragraphs) {
+      const place = this.#open.has(paragraph) ? undefined : this.#placeOf(paragraph);
+      const isPeer = !paragraph.heading && place?.listId === listId && place.level === level;
+      if (isPeer || (place && place.level < level)) return { ...place, paragraph, isPeer };
+    }
+    return undefined;
+  }
+
+  /**
+   * Whether a first item is counted with those below: only if the text says so, or as much stands between others there.
+   * Steps above the first chapter are none of its own.
+   */
+  #begins(
+    item: Paragraph,
+    { paragraph: next, ...place }: ListPlace & { paragraph: Paragraph },
+    below: readonly Paragraph[],
+  ): boolean {
+    const { start = 1 } = this.#items.get(next)?.numbering ?? {};
+    if (start > 1) return true;
+    let [widest, gap] = [0, Infinity];
+    for (const each of this.#before) {
+      const beside = this.#besides([each], place);
+      if (beside?.isPeer && gap < Infinity) widest = Math.max(widest, gap);
+      if (beside) gap = beside.isPeer ? 0 : Infinity;
+      else gap = Math.max(gap, gapOf(each));
+    }
+    const between = below.slice(0, below.indexOf(next)).map(gapOf);
+    return looksLike(next, item) && Math.max(0, ...between) <= widest;
   }
 }
 
-const depthOf = ({ numbering }: Paragraph) => numbering?.level ?? 0;
-
-/** Number 4 goes on from number 3 of the same depth, or of the outermost one where a list begins deeper. */
-function clauseBefore(
-  near: Paragraph,
-  written: Numbering,
-  models: Models,
-  items: WrittenItems,
-): Paragraph | undefined {
-  const { start = 1, level = 0 } = written;
-  if (start === 1) return undefined;
-  const all = models();
-  const clauses = [...all.slice(0, all.indexOf(near) + 1), ...items.clauses].filter(
-    ({ heading, number }) => !heading && number?.count === start - 1,
-  );
-  const depth = Math.max(level, Math.min(...clauses.map(depthOf)));
-  return clauses.findLast((clause) => depthOf(clause) === depth);
-}
-
-/** How deep the first new item stands below a paragraph that was quoted without its sign. */
-function levelBelow(near: Numbering, { isOrdered, start, level = 0 }: Numbering): number {
-  const outer = near.level ?? 0;
-  if (level === 0) return outer;
-  const isInner = isOrdered !== near.isOrdered || (isOrdered && start === 1);
-  return isInner ? Math.max(level, outer + 1) : level;
-}
-
-/** Where headings are counted in the same list, the points below each of them begin with 1. */
-function findPoints(paragraphs: Paragraph[], level = 0): Numbering | undefined {
-  const chapters = new Set(
-    paragraphs.flatMap(({ heading, number }) => (heading && number ? number.listId : [])),
-  );
-  const points = paragraphs.flatMap(({ heading, numbering, number }) =>
-    !heading && numbering?.isOrdered && numbering.level && number && chapters.has(number.listId)
-      ? numbering
-      : [],
-  );
-  return points.find((point) => point.level === level) ?? points[0];
-}
-
-/** The list of a new item: that of the items around it, else of the clauses before it, else its own. */
-export function listOf(
-  near: Paragraph,
-  written: Numbering,
-  models: Models,
-  items: WrittenItems,
-): Numbering {
-  const { level, list, inner } = items.placeOf(written);
-  const beside = items.isBelowHeading || near.heading ? undefined : near.numbering;
-  if (list) return { ...list, level };
-  if (items.isBelowHeading && written.isOrdered && written.start === 1)
-    return findPoints(models(), written.level) ?? { ...written, level: 0 };
-  if (level === undefined && beside && beside.isOrdered === written.isOrdered)
-    return { ...beside, level: levelBelow(beside, written) };
-  const before = clauseBefore(near, written, models, items)?.numbering;
-  if (before && (before.level ?? 0) === (level ?? before.level ?? 0)) return before;
-  // The items of a list may also have a list of their own.
-  if (inner) return { ...inner, level };
-  const own = level ?? (beside ? levelBelow(beside, written) : 0);
-  if (written.isOrdered) return { ...written, level: own };
-  const bullet = nearestFirst(models(), near).find(
-    ({ numbering }) => numbering && !numbering.isOrdered,
-  );
-  return { ...newList(written), ...bullet?.numbering, level: own };
-}
+/**
+ * Gives each new item of a text its place in a list. `before` is the document without that text. Returns the items that
+ * have got another number than was written for them.
+ */
+export const settleItems = (
+  before: readonly Paragraph[],
+  paragraphs: readonly Paragraph[],
+  items: ReadonlyMap<Paragraph, WrittenItem>,
+  numbering?: DocumentTree["numbering"],
+): string[] => new Reading(before, paragraphs, items, numbering).settle();

@@ -3,9 +3,7 @@ import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { type ChangeParagraphs, replaceInParagraphs, type TextChange } from "./replace-text.ts";
 import {
-  depthOf,
   isEmphasised,
-  isOrderedList,
   type Quote,
   readQuote,
   readReplacement,
@@ -181,8 +179,6 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
   };
   const sign = {
     lineMark: "sign" as const,
-    isOrdered: isOrderedList(lines),
-    depth: lines[0]?.numbering && depthOf(find),
     source: find,
   };
   // "- Delivery" is rather that item than the end of "Offer - Delivery".

@@ -84,7 +84,6 @@ export function replaceInParagraphs(
       else if (withoutObjects(open.text) === "")
         Object.assign(open, { ...look, text: open.text + text, runs: [...open.runs, ...runs] });
       else {
-        open.quotedDepth ??= look.quotedDepth;
         open.text += text;
         open.runs.push(...runs);
       }

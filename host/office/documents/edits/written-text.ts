@@ -6,7 +6,7 @@ import type {
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
 import { markdownToDocxBlocks } from "../builders/docx-markdown.ts";
-import { isDate, lineMarks, markdownLines } from "../builders/markdown.ts";
+import { lineMarks, markdownLines } from "../builders/markdown.ts";
 import { withoutUndefined } from "../codec/values.ts";
 import { resolveColorScheme } from "../model/color-schemes.ts";
 
@@ -17,14 +17,10 @@ export type WrittenRun = Emphasis & { text: string };
 export interface LineLook {
   heading?: string;
   numbering?: NonNullable<Paragraph["numbering"]>;
-  /** The item was one of a list with other signs. */
-  isOtherList?: boolean;
   /** The paragraph is no item of a list, though it may stand in one. */
   isBody?: boolean;
   /** The quote has the sign of a heading or an item, and this line has none. */
   losesSign?: boolean;
-  /** How deep the quote says that it stands, where that of the items below it depends on it; -1 if it says nothing. */
-  quotedDepth?: number;
   /** An empty line, such as above a signature. */
   isRoom?: boolean;
   /** A table or a rule, which has no text of its own here. */
@@ -58,8 +54,8 @@ function withBothSigns(markdown: string): string {
     : markdown.replace(/^(?:\s*(?:[-*+]|#+)\s+)?/, "$&**");
 }
 
-function readLines(markdown: string, withoutSyntax?: string[], isCounted?: boolean): WrittenLine[] {
-  const blocks = markdownToDocxBlocks(markdown, resolveColorScheme({}), withoutSyntax, isCounted);
+function readLines(markdown: string, withoutSyntax?: string[]): WrittenLine[] {
+  const blocks = markdownToDocxBlocks(markdown, resolveColorScheme({}), withoutSyntax, true);
   return blocks.flatMap((block): WrittenLine[] => {
     if ("table" in block) return [{ runs: [], block: toPlainTable(block) }];
     if (!("paragraph" in block)) return [];
@@ -117,10 +113,6 @@ export interface Quote {
   typedText?: string;
   /** Beside typed numbers, it has headings. */
   hasHeading?: boolean;
-  /** The list has numbers, or other signs. */
-  isOrdered?: boolean;
-  /** Of its first line, if that has the sign of an item. */
-  depth?: number;
   /** All of it, if it has such signs. It is read as the new text is, so that only what differs between both counts. */
   source?: string;
   /** The text itself has such signs, as in "Cake 3 €**" above "** only on Sundays". */
@@ -136,25 +128,16 @@ export interface Surroundings {
   hasLineBelow?: boolean;
 }
 
-/** Undefined where there is no list, or one of each kind. */
-export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefined {
-  const kinds = new Set(
-    lines.flatMap(({ numbering }) => (numbering ? Boolean(numbering.isOrdered) : [])),
-  );
-  return kinds.size === 1 ? kinds.has(true) : undefined;
-}
-
 /**
  * The new text in the place of the quoted one. Inside of a line and in the cell of a table, "- 5" begins
  * no list. Nor does "1. Floor" between two lines.
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark, typedText, hasHeading, isOrdered, depth = -1, source, hasNotes }: Quote,
+  { isMarked, lineMark, typedText, hasHeading, source, hasNotes }: Quote,
   { isInLine, hasLineAbove, hasLineBelow }: Surroundings,
 ): WrittenLine[] {
-  const room = Math.min(...[markdown, source ?? markdown].map(indentOf));
-  const whole = withoutIndent(markdown.trimEnd().replace(/^\s*\n/, ""), room);
+  const whole = markdown.trimEnd().replace(/^\s*\n/, "");
   const content = typedText === undefined ? whole : withTypedSigns(whole, typedText);
   if (!content.trim()) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
@@ -168,7 +151,7 @@ export function readReplacement(
   const lines: WrittenLine[] = isInLine
     ? [
         { runs: readWords(first.trimStart(), hasNotes) },
-        ...readItems([otherText, ...others, ...below].join("\n"), withoutSyntax, isList),
+        ...readItems([otherText, ...others, ...below].join("\n"), withoutSyntax),
       ]
     : readItems(
         others.length > 0
@@ -177,16 +160,9 @@ export function readReplacement(
             ? content
             : withBothSigns(content),
         withoutSyntax,
-        isList,
       );
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
-  const items = others.flatMap((line) => (isDate(line) ? [] : (itemSign.exec(line) ?? [])));
-  const rooms = new Set(items.map((sign) => depthOf(sign)));
-  // Items stand at the depth that they are written with, unless the quote has lost its own.
-  const isClear = rooms.size === 0 || (rooms.size === 1 && !rooms.has(0) && lineMark !== "sign");
-  const quotedDepth = rooms.size > 1 ? depth : Math.max(0, depth);
-  const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
-  const quoted = source ? readItems(withoutIndent(source, room), [], isList) : [];
+  const quoted = source ? readItems(source, []) : [];
   const quotedDepths = quoted
     .filter(({ isNextLine }) => !isNextLine)
     .map(({ numbering }) => numbering && (numbering.level ?? 0));
@@ -197,8 +173,6 @@ export function readReplacement(
     // A list does not go on below a new heading.
     ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
     ...((isList || hasHeading) && !line.numbering && !line.heading && { losesSign: true }),
-    ...(isOtherList && line.numbering && { isOtherList }),
-    ...(!isClear && index === 0 && { quotedDepth }),
     ...(index === 0 && { quotedDepths, isQuotedPlain }),
   }));
 
@@ -211,8 +185,6 @@ export function readReplacement(
   return said;
 }
 
-const itemSign = /^ *(?:[-*+]|\d+[.)])\s/;
-
 const signsOfLines = [/^( *)(#{1,6}\s)/gm, /^( *)([-*+]\s)/gm, /^( *\d+)([.)]\s)/gm];
 
 /** The signs that a text of the file begins its lines with are no Markdown in the new one either. */
@@ -221,60 +193,35 @@ const withTypedSigns = (markdown: string, text: string): string =>
     .filter((sign) => text.search(sign) >= 0)
     .reduce((typed, sign) => typed.replaceAll(sign, String.raw`$1\$2`), markdown);
 
-/** Of an item, by the room before its sign. */
-export const depthOf = (line: string): number =>
-  Math.floor(line.replace(/^\s*\n/, "").search(/\S|$/) / 2);
-
 /** In the place of a text that stands beside the new one. */
 const otherText = "\u2063";
 
 /** A list may begin with an inner item, as in the file: its outer ones stand before, or are headings. */
-function readItems(markdown: string, withoutSyntax: string[], isCounted?: boolean): WrittenLine[] {
+function readItems(markdown: string, withoutSyntax: string[]): WrittenLine[] {
   const lines = markdown.split("\n");
-  const items = lines.map((line) => /^( *)([-*+]|\d+[.)]) /.exec(line));
+  const rooms = lines.map((line) => /^( *)(?:[-*+]|\d+[.)]) /.exec(line)?.[1]);
   let isInList = false;
-  let isBelowTitle = true;
   const whole = lines.flatMap((line, at) => {
-    const [, room = ""] = items[at] ?? [];
-    const isFirst = items[at] && !isInList;
-    if (line.trim()) isInList = Boolean(items[at]) || (isInList && line.startsWith(" "));
-    // The steps 1 and 2 in the text of a clause are another list than the title below them.
-    const isTitle = /^\d+[.)] +\*\*[^*]+\*\*\s*(?:<|$)/.test(line);
-    const isOther = !isFirst && isTitle && !isBelowTitle && !lines[at - 1]?.trim();
-    if (items[at] && !room) isBelowTitle = isTitle;
-    if (isOther) return ["", otherText, "", line];
+    const room = rooms[at];
+    const isFirst = room !== undefined && !isInList;
+    if (line.trim()) isInList = room !== undefined || (isInList && line.startsWith(" "));
     if (!isFirst) return line;
-    const outer = Array.from({ length: Math.floor(room.length / 2) }, (_, depth) => {
-      const indent = "  ".repeat(depth);
-      const next = items.slice(at).find((item) => item?.[1] === indent)?.[2] ?? "1.";
-      // The one before "3." is "2.".
-      const sign = next.replace(/\d+/, (number) => String(Math.max(0, Number(number) - 1)));
-      return ["", `${indent}${sign} ${otherText}`, ""];
-    });
-    return [...outer.flat(), line];
+    const outer = Array.from(
+      { length: Math.floor(room.length / 2) },
+      (_, depth) => `\n${"  ".repeat(depth)}1. ${otherText}\n`,
+    );
+    // Right below a text, Markdown would read "3. Costs" as its next line. So it is in an address, where others follow.
+    const isLine = rooms[at + 1] === undefined && lines[at + 1]?.trim();
+    return [...outer, ...(isLine ? [] : [""]), line];
   });
-  const read = readLines(whole.join("\n"), withoutSyntax, isCounted);
-  const isOtherText = ({ runs }: WrittenLine) => textOf(runs) === otherText;
-  const begun = new Set(read.filter(isOtherText).map(({ numbering }) => numbering?.reference));
-  return read
-    .filter((line) => !isOtherText(line))
-    .map((line) => {
-      const { numbering } = line;
-      if (numbering?.start === undefined || !begun.has(numbering.reference)) return line;
-      return { ...line, numbering: { ...numbering, start: numbering.start + 1 } };
-    });
+  return readLines(whole.join("\n"), withoutSyntax).filter(
+    ({ runs }) => textOf(runs) !== otherText,
+  );
 }
 
 /** A text of which Markdown has the signs, as a model quotes it. */
 export const readQuote = (markdown: string, withoutSyntax: string[] = []): WrittenLine[] =>
-  readItems(withoutIndent(markdown, indentOf(markdown)), withoutSyntax, true);
-
-/** The room that all lines have before them. */
-const indentOf = (markdown: string): number =>
-  Math.min(...(markdown.match(/^ *(?=\S)/gm) ?? [""]).map(({ length }) => length));
-
-const withoutIndent = (markdown: string, room: number): string =>
-  markdown.replaceAll(/^ +/gm, (blanks) => blanks.slice(room));
+  readItems(markdown, withoutSyntax);
 
 /** A word without a sign has lost the one that it had. The words of a heading never had any. */
 const withAllSaid = (line: WrittenLine): WrittenLine => ({
