@@ -105,8 +105,8 @@ function changeBlocks(
       }
       taken.add(each.from);
       const { heading, numbering, bullet } = old.paragraph;
-      const isItem = heading ?? bullet ?? numbering;
-      if (each.numbering && !(isItem && isOrdered(each.numbering) === isOrdered(numbering)))
+      const isAlike = (numbering ?? bullet) && isOrdered(each.numbering) === isOrdered(numbering);
+      if (each.numbering && !heading && !isAlike)
         return [add(each, (list) => ({ ...writeParagraph(old.paragraph, each), numbering: list }))];
       const paragraph = withDepth(each, writeParagraph(old.paragraph, each));
       if (each.numbering) items.set(paragraph, { numbering: each.numbering });

@@ -408,6 +408,12 @@ test("new points of a chapter are counted as those of the others, and are no hea
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain("    1. clean\n    2. sharp\n## Food");
 });
 
+test("a numbered heading that is quoted as an item still counts its chapter", async () => {
+  const file = await fileOf("# Scope", "1 Cleaning", "# Price", "1 Monthly");
+  const { text } = await change(file, { find: "2. Price", replace: "2. Prices" });
+  expect(text).toMatch(/# Prices <!-- number: § 2 -->\s+1. Monthly <!-- number: 2.1 -->$/);
+});
+
 test("a clause that becomes a heading is counted as one", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "1 Price");
   const { text } = await change(file, { find: "  2. Price", replace: "# Price" });
