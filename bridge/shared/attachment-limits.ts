@@ -12,7 +12,7 @@ const markerPosition = { min: "data:".length, max: 1024 };
 const maxDataUrlLength =
   markerPosition.max + base64Marker.length + 4 * Math.ceil(attachmentLimits.bytesPerFile / 3);
 
-/** What people read when files break a limit, whether they are picked or sent. */
+/** Why the host refuses what is sent. */
 export const attachmentMessages = {
   tooManyFiles: () => `You can attach up to ${attachmentLimits.files} files at a time.`,
   fileTooLong: (name: string) =>
@@ -25,11 +25,11 @@ export const attachmentMessages = {
     `Attachments total ${inMebibytes(bytes)}. The combined limit is ${inMebibytes(attachmentLimits.bytesTogether)}.`,
 };
 
-function quoted(name: string): string {
+export function quoted(name: string): string {
   return `"${name.trim() || "Unnamed attachment"}"`;
 }
 
-function inMebibytes(bytes: number): string {
+export function inMebibytes(bytes: number): string {
   const size = bytes / mebibyte;
   return `${Number.isInteger(size) ? size : size.toFixed(1)} MiB`;
 }

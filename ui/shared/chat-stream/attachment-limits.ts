@@ -1,4 +1,10 @@
-import { attachmentLimits, attachmentMessages } from "#bridge/shared/attachment-limits.ts";
+import {
+  attachmentLimits,
+  attachmentMessages,
+  inMebibytes,
+  quoted,
+} from "#bridge/shared/attachment-limits.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 type AttachmentCheck =
   | { ok: true; totalBytes: number }
@@ -14,7 +20,11 @@ export function validateAttachmentLimits(
 ): AttachmentCheck {
   const { files: mostFiles, bytesPerFile, bytesTogether } = attachmentLimits;
   if (files.length > mostFiles)
-    return { ok: false, code: "too-many-files", message: attachmentMessages.tooManyFiles() };
+    return {
+      ok: false,
+      code: "too-many-files",
+      message: String(phrase("home:machines.attachments.tooMany", { limit: mostFiles })),
+    };
 
   let totalBytes = 0;
   for (const { name, size } of files) {
@@ -23,12 +33,23 @@ export function validateAttachmentLimits(
       return { ok: false, code: "invalid-file-size", message };
     }
     if (size > bytesPerFile) {
-      const message = attachmentMessages.fileTooLarge(name, size);
+      const message = String(
+        phrase("home:machines.attachments.tooLarge", {
+          name: quoted(name),
+          size: inMebibytes(size),
+          limit: inMebibytes(bytesPerFile),
+        }),
+      );
       return { ok: false, code: "file-too-large", message };
     }
     totalBytes += size;
     if (totalBytes > bytesTogether) {
-      const message = attachmentMessages.totalTooLarge(totalBytes);
+      const message = String(
+        phrase("home:machines.attachments.togetherTooLarge", {
+          size: inMebibytes(totalBytes),
+          limit: inMebibytes(bytesTogether),
+        }),
+      );
       return { ok: false, code: "total-too-large", message };
     }
   }

@@ -6,5 +6,10 @@ export const machines = {
   submissionRejectedBecause: "Chat submission rejected: {{reason}}",
   reportFailed: "Failed to report the chat error",
   cancelFailed: "Failed to cancel the chat",
+  attachments: {
+    tooMany: "You can attach up to {{limit}} files at a time.",
+    tooLarge: "{{name}} is {{size}}. Each attachment must be {{limit}} or smaller.",
+    togetherTooLarge: "Attachments total {{size}}. The combined limit is {{limit}}.",
+  },
   promptTooLong: "The prompt is longer than {{limit, number}} characters.",
 } as const;

@@ -9,5 +9,11 @@ export const machines: Translation<typeof english> = {
   submissionRejectedBecause: "Envío al chat rechazado: {{reason}}",
   reportFailed: "No se pudo informar del error del chat",
   cancelFailed: "No se pudo cancelar el chat",
+  attachments: {
+    tooMany: "Puedes adjuntar hasta {{limit}} archivos a la vez.",
+    tooLarge: "{{name}} ocupa {{size}}. Cada archivo adjunto puede ocupar {{limit}} como máximo.",
+    togetherTooLarge:
+      "Los archivos adjuntos suman {{size}}. Juntos pueden ocupar {{limit}} como máximo.",
+  },
   promptTooLong: "El prompt tiene más de {{limit, number}} caracteres.",
 };

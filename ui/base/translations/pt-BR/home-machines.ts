@@ -9,5 +9,10 @@ export const machines: Translation<typeof english> = {
   submissionRejectedBecause: "Envio ao chat recusado: {{reason}}",
   reportFailed: "Falha ao relatar o erro do chat",
   cancelFailed: "Falha ao cancelar o chat",
+  attachments: {
+    tooMany: "Você pode anexar até {{limit}} arquivos por vez.",
+    tooLarge: "{{name}} tem {{size}}. Cada anexo pode ter no máximo {{limit}}.",
+    togetherTooLarge: "Os anexos somam {{size}}. Juntos, podem ter no máximo {{limit}}.",
+  },
   promptTooLong: "O prompt tem mais de {{limit, number}} caracteres.",
 };

@@ -9,5 +9,10 @@ export const machines: Translation<typeof english> = {
   submissionRejectedBecause: "聊天提交被拒绝：{{reason}}",
   reportFailed: "无法报告聊天错误",
   cancelFailed: "无法取消聊天",
+  attachments: {
+    tooMany: "一次最多可以附加 {{limit}} 个文件。",
+    tooLarge: "{{name}} 的大小为 {{size}}。每个附件不能超过 {{limit}}。",
+    togetherTooLarge: "附件共 {{size}}。合计不能超过 {{limit}}。",
+  },
   promptTooLong: "提示词超过 {{limit, number}} 个字符。",
 };
