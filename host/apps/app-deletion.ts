@@ -8,7 +8,7 @@ import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { findApp, listChatIds, loadApp } from "./app-records.ts";
 import { withLeftoverNote } from "./folders/leftovers.ts";
-import { isInSharedFolder, removeProjectFolder } from "./folders/remove-project.ts";
+import { isInChosenFolder, removeProjectFolder } from "./folders/remove-project.ts";
 import { resolveAppDirectory } from "./names.ts";
 import type { AppDeletionHandle } from "./operation-coordinator.ts";
 import type { AppServices, ClosedWork, RunFence } from "./services.ts";
@@ -156,8 +156,9 @@ async function folderToRemove(
     log.info(`App ${app.id}: Preserving project files at "${folder}" as requested by user.`);
     return null;
   }
-  if (app.type === "chat" && (await isInSharedFolder(app))) {
-    log.info(`App ${app.id}: "${folder}" stays: it was not made for this project.`);
+  // Missions without a project are in the folder of chats without one.
+  if (app.isDefaultChatProject || (app.type === "chat" && (await isInChosenFolder(app)))) {
+    log.info(`App ${app.id}: "${folder}" stays: it was not made for this project alone.`);
     return null;
   }
   return folder;

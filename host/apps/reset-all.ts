@@ -12,7 +12,7 @@ import {
 import { resetUserData } from "#host/core/reset-user-data.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
-import { applicationFolders, assertHoldsNone, isInSharedFolder } from "./folders/remove-project.ts";
+import { applicationFolders, assertHoldsNone, isInChosenFolder } from "./folders/remove-project.ts";
 import { discardFolder } from "./folders/staging.ts";
 import { resolveAppDirectory } from "./names.ts";
 import type { AppServers, AppServices } from "./services.ts";
@@ -91,7 +91,7 @@ async function listMadeFolders(): Promise<string[]> {
   for (const app of db.select().from(apps).all()) {
     const folder = resolveAppDirectory(app);
     const isMade =
-      app.type === "chat" ? !(await isInSharedFolder(app)) : isInsideAppsFolder(folder);
+      app.type === "chat" ? !(await isInChosenFolder(app)) : isInsideAppsFolder(folder);
     if (isMade) made.push(folder);
   }
   return made;

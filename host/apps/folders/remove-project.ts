@@ -4,7 +4,6 @@ import { basename, dirname, join, resolve } from "node:path";
 import { and, eq, ne } from "drizzle-orm";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import {
-  ensureDefaultWorkspace,
   getAppsFolder,
   getDefaultAppsFolder,
   getUserDataPath,
@@ -55,15 +54,10 @@ export async function findAppAround(
   return around ? { name: around.name, isSameFolder: around.folder === path } : null;
 }
 
-/**
- * Whether a chat project is in a folder that was not made for it: one of the user's, or the default workspace, which
- * holds the missions without a project, too.
- */
-export async function isInSharedFolder(project: AppRecord): Promise<boolean> {
-  const folder = resolveAppDirectory(project);
-  if (folder === ensureDefaultWorkspace() || project.directory !== ownFolderOf(project))
-    return true;
-  const parent = await realPlace(dirname(folder));
+/** Whether a chat project is in a folder of the user's, and not in one that was made for it. */
+export async function isInChosenFolder(project: AppRecord): Promise<boolean> {
+  if (project.directory !== ownFolderOf(project)) return true;
+  const parent = await realPlace(dirname(resolveAppDirectory(project)));
   const made = [getWorkspacesFolder(), join(getUserDataPath(), "chat-projects")];
   return !(await Promise.all(made.map(realPlace))).includes(parent);
 }

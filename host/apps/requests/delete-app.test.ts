@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
@@ -8,7 +9,7 @@ import { miscEvents } from "#bridge/contracts/misc.ts";
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import { apps, chats, db, drafts } from "#host/core/database/index.ts";
 import { markErrorToastReady } from "#host/core/settings/error-toasts.ts";
-import { getAppsFolder, getWorkspacesFolder } from "#host/core/folders.ts";
+import { getAppsFolder, getUserDataPath, getWorkspacesFolder } from "#host/core/folders.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { withLeftoverNote } from "../folders/leftovers.ts";
 import { recoverProjectFolders } from "../folders/recover.ts";
@@ -88,6 +89,14 @@ test("deleting a chat project removes the folder that was made for it, and no ot
   // Missions without a project are in the default workspace.
   expect(readdirSync(getWorkspacesFolder())).toEqual(["contracts", "default-workspace"]);
   expect(host.appFolders()).toEqual(["shop"]);
+
+  // Chats without a project have used another one in earlier versions.
+  const { id } = ensureDefaultChatProject();
+  const former = join(getUserDataPath(), "chat-projects", String(id));
+  mkdirSync(former, { recursive: true });
+  db.update(apps).set({ directory: null }).where(eq(apps.id, id)).run();
+  await deleteApp(id);
+  expect(existsSync(former)).toBe(true);
 });
 
 test("files stay when the user wants to keep them, or when another project needs them", async () => {
