@@ -177,15 +177,16 @@ class Reading {
   ): boolean {
     const { start = 1 } = this.#items.get(next)?.numbering ?? {};
     if (start > 1) return true;
+    if (!looksLike(next, item)) return false;
     let [widest, gap] = [0, Infinity];
     for (const each of this.#before) {
       const beside = this.#besides([each], place);
       if (beside?.isPeer && gap < Infinity) widest = Math.max(widest, gap);
       if (beside) gap = beside.isPeer ? 0 : Infinity;
-      else gap = Math.max(gap, gapOf(each));
+      else if (gap < 2) gap = Math.max(gap, gapOf(each));
     }
     const between = below.slice(0, below.indexOf(next)).map(gapOf);
-    return looksLike(next, item) && Math.max(0, ...between) <= widest;
+    return Math.max(0, ...between) <= widest;
   }
 }
 
