@@ -8,7 +8,7 @@ import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import { fieldOf, httpStatusOf } from "#host/models/clients/error-fields.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
-import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
+import { INTERNAL_REQUEST_ID_HEADER } from "#host/models/gateway/access.ts";
 import { getModelContextWindow, getModelTemperature } from "#host/models/limits.ts";
 import {
   cancelOrphanedStreamBranch,
@@ -28,7 +28,7 @@ import { storeCompactionBackup } from "./transcript.ts";
 
 const logger = createLogger("compaction_handler");
 
-/** Used in place of the chat's model when the gateway is. */
+/** In place of the gateway's others. What the user lets only another provider or his own machine read stays there. */
 const defaultCompactionModel = { provider: "openai", name: "gpt-5.6-luna" };
 
 /** Work that is merely continued keeps its whole context. */
@@ -54,7 +54,7 @@ const failures = new Map<number, { model: string; count: number }>();
  * A failure leaves the chat due and its history whole, and the turn goes on. Where the model cannot hold that history,
  * an excerpt takes its place: otherwise no turn of the chat would succeed any more.
  */
-export async function compactChatIfDue(turn: Turn): Promise<void> {
+export async function compactChatIfDue(turn: Turn, usesGateway: boolean): Promise<void> {
   const { chatId, request, settings } = turn;
   const isDue =
     settings.enableContextCompaction !== false &&
@@ -66,7 +66,7 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
   if (!isDue || isGivenUp || chatsBeingCompacted.has(chatId)) return;
   chatsBeingCompacted.add(chatId);
   try {
-    await compactChat(turn);
+    await compactChat(turn, usesGateway);
     overfullChats.delete(chatId);
     failures.delete(chatId);
   } catch (error) {
@@ -97,7 +97,7 @@ const pausedNotice = (reason: string) =>
     `${reason}\nIt is not tried again with this model. Switch to another one, or go on in a new chat.`,
   );
 
-async function compactChat(turn: Turn): Promise<void> {
+async function compactChat(turn: Turn, usesGateway: boolean): Promise<void> {
   const { chatId, app, model } = turn;
   const history = loadMessagesSinceCompaction(chatId);
   const contextWindow = await getModelContextWindow(model);
@@ -110,7 +110,7 @@ async function compactChat(turn: Turn): Promise<void> {
 
   logger.info(`Starting compaction for chat ${chatId}`);
   const promptAt = history.findLastIndex(({ role }) => role === "user");
-  const summary = await summarize(turn, transcript).catch((error: unknown) => {
+  const summary = await summarize(turn, transcript, usesGateway).catch((error: unknown) => {
     if (!isOverfull || turn.signal.aborted || isOutage(error)) throw error;
     logger.warn(`No summary for chat ${chatId}:`, redactApiKeys(errorMessage(error)));
     const excerpt = formatTranscript(history.slice(0, promptAt), contextWindow * excerptShare);
@@ -157,9 +157,9 @@ async function compactChat(turn: Turn): Promise<void> {
 }
 
 /** Throws for a summary that is cut off or empty: it would replace the history. */
-async function summarize(turn: Turn, transcript: string): Promise<string> {
+async function summarize(turn: Turn, transcript: string, usesGateway: boolean): Promise<string> {
   const { requestId, settings, signal } = turn;
-  const model = isGatewayInUse(settings)
+  const model = usesGateway
     ? await resolveSelectedModel({ ...settings, selectedModel: defaultCompactionModel })
     : turn.model;
   const { modelClient } = await getModelClient(model, { ...settings, selectedModel: model }, model);

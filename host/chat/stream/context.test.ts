@@ -294,6 +294,22 @@ test("a chat that reached the threshold is compacted before its next new task", 
   expect(sentHistory().slice(1).join()).not.toContain("Fourth");
 });
 
+test("a chat with a local model is not sent to the gateway to be summarized", async () => {
+  vi.stubEnv("MORVINT_GATEWAY_URL", `${model.server.url}/gateway`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  useSettings({
+    compactionConfig: { tokenThreshold: 500 },
+    providerSettings: { auto: { apiKey: { value: "gateway-key" } } },
+  });
+  const { chat } = await openChat();
+  model.reply({ text: "x".repeat(400), usage: { input: 400, output: 100 } });
+  await chat.send("First");
+  model.reply("## Key Decisions Made\n- None", "Fine");
+  await chat.send("Second");
+  expect(sentText()).toMatch(/^<earlier.*- None\n.*Second/s);
+  expect(model.server.requests.filter(({ path }) => path.startsWith("/gateway"))).toEqual([]);
+});
+
 test("a chat whose request the model cannot hold is compacted before it goes on", async () => {
   const { chat } = await openChat();
   // Nobody knows how small the model's window is.

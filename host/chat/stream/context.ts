@@ -78,7 +78,7 @@ export async function assembleContext(
     mentionedApps.length + referencedAppIds.length === 0;
   logger.info(`isDeepContextEnabled: ${isDeepContext}`);
 
-  await compactChatIfDue(turn);
+  await compactChatIfDue(turn, isEngineEnabled);
   const earlierTurns = maxEarlierTurns(settings, isDeepContext);
   const sentFiles = sentFileKeys(loadMessagesSinceCompaction(chatId), earlierTurns);
   // Some models give the whole path.
