@@ -115,6 +115,17 @@ export function findAuthor(appId: number, commitHash: string) {
     .get();
 }
 
+/** The answers that have found this version. */
+export const listBegunAt = (appId: number, commitHash: string): MessageRow[] =>
+  db
+    .select()
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(and(eq(chats.appId, appId), eq(messages.sourceCommitHash, commitHash)))
+    .orderBy(asc(messages.id))
+    .all()
+    .map((row) => row.messages);
+
 /** The moment of a message, to which the files of all chats go back. */
 export function momentOfMessage(point: ForkPoint): RestoredMoment | null {
   const { chat, version, laterMessages } = point;

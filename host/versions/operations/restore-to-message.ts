@@ -20,7 +20,7 @@ import { momentOfMessage } from "./data-return.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { findStored } from "./turn-files.ts";
+import { describeLostEntries } from "./turn-files.ts";
 
 export interface RestoreToMessageParams {
   appId: number;
@@ -127,9 +127,9 @@ async function restoreAndFork(
     const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
     const at = Date.now();
     const { completedHead, code, successMessage, ...restoring } = await restoreVersion(restore);
-    const warning = [restoring.warning, await describeLostEntries(path, point)]
-      .filter(Boolean)
-      .join("\n");
+    const wayBack = '"Undo" in the former chat, answer by answer, brings them back.';
+    const lost = await describeLostEntries(path, point.laterMessages, wayBack);
+    const warning = [restoring.warning, lost].filter(Boolean).join("\n");
     // The database may lack SQL by now that had run before.
     const restored = readForkPoint(params);
     const createdChatId = await forkChat(restored, isListed ? version : completedHead);
@@ -143,15 +143,6 @@ async function restoreAndFork(
     const codeReturn = { since, isRedo: false, ...code, at };
     return { ...result, createdChatId, codeReturn };
   });
-}
-
-/** No version holds what the app's server stores, so this did not come back with the code. */
-async function describeLostEntries(path: string, { laterMessages }: ForkPoint) {
-  const answer = laterMessages.find(({ role }) => role === "assistant");
-  const files = answer ? (await findStored(path, answer)).map((change) => change.path) : [];
-  return files.length > 0
-    ? `Entries that the app had at that time are missing in ${files.join(", ")}. "Undo" in the former chat, answer by answer, brings them back.`
-    : null;
 }
 
 function describeMoment(

@@ -3,11 +3,12 @@ import { dropRecord } from "#host/apps/changes/record.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
-import { afterVersion, findAuthor, momentOfVersion } from "./data-return.ts";
+import { afterVersion, findAuthor, listBegunAt, momentOfVersion } from "./data-return.ts";
 import { markForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
+import { describeLostEntries } from "./turn-files.ts";
 import {
   beginOf,
   bringBackTurn,
@@ -48,7 +49,7 @@ export function revertVersion({
       const at = Date.now();
       const restored = await restoreVersion(restore);
       const { targetHead, revertCommit, code, warning, successMessage } = restored;
-      const notes = [warning];
+      const notes: (string | null)[] = [warning];
       const missing = findTurnsUntil(appId, targetHead);
       for (const turn of missing) {
         if (turn.record) await dropRecord(turn.record, []);
@@ -56,6 +57,7 @@ export function revertVersion({
         notes.push(...(await followTurn(appId, "CARRIED_OUT", turn)));
       }
       const author = findAuthor(appId, targetHead);
+      let later = listBegunAt(appId, targetHead);
       if (author) {
         const filesBefore =
           revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
@@ -66,7 +68,11 @@ export function revertVersion({
           ...undone,
         });
         notes.push(...(await followTurn(appId, "UNDONE", removed)));
+        later = removed.messages;
       }
+      const undo = author ? '"Redo" in the chat, and then "Undo"' : '"Undo" in the chat';
+      const wayBack = `${undo}, answer by answer, brings them back.`;
+      notes.push(await describeLostEntries(path, later, wayBack));
       const turn = missing.at(-1) ?? (author && findUndoneTurn(author.chatId));
       const beginOfTurn = turn ? beginOf(turn) : undefined;
       const since = beginOfTurn ?? (await afterVersion(path, targetHead));

@@ -73,7 +73,7 @@ export async function findChangesOfAnswer(
  * What the app's server had stored, where entries of that are missing now. The answer's code may have done that, as by a
  * new table in the place of a full one, or whoever uses the app: nobody knows, so an undo asks.
  */
-export async function findStored(
+async function findStored(
   path: string,
   answer: MessageRow,
   known: EntryChange[] = [],
@@ -105,6 +105,19 @@ export async function findStored(
     if (unkept.has(former!.id) || (after && unkept.has(after.id))) return false;
     return !after || missesEntries(file, locateContent(former!.id), locateContent(after.id));
   });
+}
+
+/** No version holds what the app's server stores, so it does not come back with the code from before these messages. */
+export async function describeLostEntries(
+  path: string,
+  laterMessages: MessageRow[],
+  wayBack: string,
+): Promise<string | null> {
+  const answer = laterMessages.find(({ role }) => role === "assistant");
+  const files = answer ? (await findStored(path, answer)).map((change) => change.path) : [];
+  return files.length > 0
+    ? `Entries that the app had at that time are missing in ${files.join(", ")}. ${wayBack}`
+    : null;
 }
 
 /** Without what came with commits of others, and without what was done to their conflicts. */

@@ -1579,6 +1579,29 @@ test("a chat continues from a message with the uncommitted code of that moment",
   expect((await restore()).message).toContain("are missing in .data/orders.json");
 });
 
+test("the restore of a version tells how entries that an app's server has lost since come back", async () => {
+  const { app, read, preview, undo, redo, buildWrites } = await setUp({ ".gitignore": ".data/\n" });
+  await buildWrites("a.txt", "a");
+  const versionId = app.git("rev-parse", "HEAD");
+  app.write({ ".data/orders.json": "[1]" });
+  await buildWrites("b.txt", "b");
+  app.write({ ".data/orders.json": "[]" });
+  const { message } = await preview.run({ type: "RESTORE", versionId });
+  expect(message).toContain('are missing in .data/orders.json. "Redo"');
+  await redo();
+  await undo({ overwrite: true });
+  expect(read(".data/orders.json")).toBe("[1]");
+
+  // No answer has made this one, so none leaves the chat.
+  const own = commit(app, { "own.txt": "" });
+  await buildWrites("b.txt", "b");
+  app.write({ ".data/orders.json": "[]" });
+  const restored = await preview.run({ type: "RESTORE", versionId: own });
+  expect(restored.message).toContain('are missing in .data/orders.json. "Undo"');
+  await undo({ overwrite: true });
+  expect(read(".data/orders.json")).toBe("[1]");
+});
+
 test("a forked chat knows which turns of the first one came later", async () => {
   const { app, chat, read, preview, agentWrites } = await setUp();
   for (const [hour, name] of ["a", "b", "c"].entries()) {
