@@ -3,6 +3,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
+import { routerModelOf } from "./router-model.ts";
 import { previewOf } from "./subtask.ts";
 
 const log = createLogger("agent-orchestrator");
@@ -52,7 +53,7 @@ export function createMcpCallJudge(turn: TurnToolContext): McpCallJudge {
 }
 
 async function askModel(turn: TurnToolContext, prompt: string, signal: AbortSignal) {
-  const { routerModel } = turn.settings;
+  const routerModel = routerModelOf(turn);
   const { modelClient } = routerModel ? await getModelClient(routerModel, turn.settings) : turn;
   const result = streamText({
     model: modelClient.model,

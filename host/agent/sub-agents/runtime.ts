@@ -14,6 +14,7 @@ import {
   subAgentRoleBudgets,
   toSubAgentRole,
 } from "./roles.ts";
+import { routerModelOf } from "./router-model.ts";
 import { runSubtask, type SubAgentRuntimeContext, type SubAgentTask } from "./run-subtask.ts";
 import { maxKeptActions, previewOf, type SubtaskResult } from "./subtask.ts";
 import { runTaskGraph, type TaskGraph } from "./task-graph.ts";
@@ -41,7 +42,7 @@ function planTask({ turn }: SubAgentRuntimeContext, request: SubAgentRequest): S
   const steps = request.maxSteps ?? subAgentRoleBudgets[role].executionBudget;
   // The model is told to pass both, and may forget it.
   const worker = findMissionWorker(turn.chatId);
-  const fastModel = subAgentModelTier(role) === "fast" ? turn.settings.routerModel : undefined;
+  const fastModel = subAgentModelTier(role) === "fast" ? routerModelOf(turn) : undefined;
   return {
     ...request,
     missionSlug: worker?.missionSlug ?? request.missionSlug,

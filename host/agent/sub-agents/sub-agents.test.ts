@@ -183,6 +183,17 @@ test.each([
   },
 );
 
+test("what a local model works on is read by no router model of another provider", async () => {
+  const { spawn } = open({
+    selectedModel: { provider: "ollama", name: "gpt-4.1", effortLevel: "medium" },
+    settings: { routerModel: { provider: "openrouter", name: "small" } },
+  });
+  expect(await spawn({ description: "Look", role: "explorer" })).toMatchObject({
+    model: "gpt-4.1",
+  });
+  expect(model.requests).toMatchObject([{ model: "gpt-4.1" }]);
+});
+
 test("a model that keeps failing blocks the task after one retry", async () => {
   const { spawn, tasks } = open();
   model.fail(500, "Overloaded", { times: 5 });
