@@ -137,25 +137,17 @@ function findList(
   const end = axis === "row" ? grid.length : (grid[0]?.length ?? 0);
   let next = at;
   while (next < end && lineAt(next).every((value) => value === null)) next++;
-  if (isBelowNames(lineAt, at) && lineAt(next).some(isNumber)) return "after";
-  return like === at - 1 ? "before" : undefined;
-}
-
-const isNumber = (value: FormulaValue) => typeof value === "number";
-
-/** The names of columns may be years. An entry of 2000 has others above it. */
-export function isBelowNames(
-  lineAt: (line: number) => readonly FormulaValue[],
-  at: number,
-): boolean {
-  const names = lineAt(at - 1);
+  const header = lineAt(at - 1);
+  const isNumber = (value: FormulaValue) => typeof value === "number";
+  // The names of columns may be years. An entry of 2000 has others above it.
   const isFirst = at < 2 || !lineAt(at - 2).some(isNumber);
   const isYear = (value: FormulaValue) =>
     typeof value === "number" && Number.isInteger(value) && value > 1900 && value < 2100;
-  return (
-    names.some((value) => typeof value === "string" && value !== "") &&
-    names.every((value) => !isNumber(value) || (isFirst && isYear(value)))
-  );
+  const isHeader =
+    header.some((value) => typeof value === "string" && value !== "") &&
+    header.every((value) => !isNumber(value) || (isFirst && isYear(value)));
+  if (isHeader && lineAt(next).some(isNumber)) return "after";
+  return like === at - 1 ? "before" : undefined;
 }
 
 /**

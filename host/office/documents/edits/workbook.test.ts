@@ -25,17 +25,17 @@ test("all changes count rows as in the file that was read, and tell what the row
     { delete_row: 4 },
     { after_row: 5, cells: ["Wasser", 12, 45.5, "=B6*C6"] },
     { after_row: 5, cells: ["Gas", 2, 10, "=B7*C7/D6"] },
-    { after_row: 2, cells: ["Heizung", 1, "=C2+B6", "=B3*C3"] },
+    { after_row: 2, cells: ["Heizung", 1, "=C2+B5", "=B3*C3"] },
     { cell: "C5", value: 300 },
   );
   expect(result).toEqual({
     lines: [
       "A2: Miete | B2: 12 | C2: 1450.5 € | D2: =B2*C2 -> 17406 €",
-      "A3: Heizung | B3: 1 | C3: =C2+B7 -> 1450.5 € | D3: =B3*C3 -> 1450.5 €",
+      "A3: Heizung | B3: 1 | C3: =C2+B4 -> 1453.5 € | D3: =B3*C3 -> 1453.5 €",
       "A4: Software | B4: 3 | C4: 300 € | D4: =B4*C4 -> 900 €",
       "A5: Wasser | B5: 12 | C5: 45.5 € | D5: =B5*C5 -> 546 €",
       "A6: Gas | B6: 2 | C6: 10 € | D6: =B6*C6/D5 -> 0.0366300366300366 €",
-      "A7: Gesamt | D7: =SUM(D2:D6) -> 20302.5366300366 €",
+      "A7: Gesamt | D7: =SUM(D2:D6) -> 20305.5366300366 €",
     ],
     replaced: [
       'Row 3 of "Kosten 2026" is gone: A3: Strom | B3: 12 | C3: 89.9 € | D3: =B3*C3 -> 1078.8 €',
@@ -109,13 +109,23 @@ test("a first row below the header goes on with the formulas below it, and is su
   expect(lines.at(-1)).toBe("A7: Gesamt | D7: =SUM(D2:D6) -> 19435.8 €");
 });
 
-test("a first row below the years of a header looks like the other rows", async () => {
-  const input = { headers: ["Item", 2025, 2026], rows: [["Tea", 100.5, 120.5]] };
-  const file = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets: [input] }));
-  const added = { after_row: 1, cells: ["Gas", 10, 20] };
-  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [added]);
-  const [, gas, tea] = tree.worksheets[0]!.rows.map(({ cells }) => cells[1]!.style);
-  expect(gas).toEqual(tea);
+test.each([
+  [
+    ["Item", 2025],
+    ["Tea", 100.5],
+    ["Gas", 10],
+  ],
+  [
+    ["Task", "Who"],
+    ["Tea", "Ann"],
+    ["Gas", "Bo"],
+  ],
+])("below the header %j, a first row looks like the others", async (headers, row, cells) => {
+  const built = buildXlsxFromToolInput({ sheets: [{ headers, rows: [row] }] });
+  const file = await parseOfficeWorkbook(await generateOfficeWorkbook(built));
+  const { tree } = changeWorkbook(file, [{ after_row: 1, cells }]);
+  const [, first, second] = tree.worksheets[0]!.rows.map((each) => each.cells[1]!.style);
+  expect(first).toEqual(second);
 });
 
 test.each([
@@ -739,28 +749,43 @@ test("a row that is added to several sheets is the same one in formulas between 
   expect(rows.at(-1)?.cells[0]?.value).toBe("Ice");
 });
 
-test.each([1, 2, 3])(
-  "in several sheets, two new entries after row %i in place of another are the same ones",
+test.each([1, 3, 4, 5])(
+  "in several sheets, new entries after row %i and another one are the same ones",
   async (after_row) => {
     const headers = ["Item", "Cost"];
+    const rows = Object.entries({ Fuel: 90, Rent: 50, Bus: 30, Food: 70 });
     const sheets = [
-      { name: "Year", headers, rows: [2, 3].map((row) => [`=Jan!A${row}`, `=Jan!B${row}`]) },
-      { name: "Jan", headers, rows: Object.entries({ Fuel: 90, Rent: 50 }) },
+      { name: "Year", headers, rows: rows.map((_, at) => [`=Jan!A${at + 2}`, `=Jan!B${at + 2}`]) },
+      { name: "Jan", headers, rows },
     ];
     const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
-    const changes = Object.entries({ Ice: 20, Tea: 15 }).flatMap((cells) => [
-      { sheet: "Jan", after_row, cells },
-      { sheet: "Year", after_row, cells: [null, null] },
-    ]);
-    const gone = ["Jan", "Year"].map((sheet) => ({ sheet, delete_row: 3 }));
-    const { tree } = changeWorkbook(await parseOfficeWorkbook(built), [...gone, ...changes]);
-    const [year, jan] = tree.worksheets.map(({ rows }) =>
-      rows.map(({ cells }) => cells.map(({ value }) => value)),
+    const add = (after: number, cells: (string | number)[]) => [
+      { sheet: "Jan", after_row: after, cells },
+      { sheet: "Year", after_row: after, cells: [null, null] },
+    ];
+    const changes = [
+      ...["Jan", "Year"].map((sheet) => ({ sheet, delete_row: 3 })),
+      ...add(5, ["Sofa", 400]),
+      ...add(after_row, ["Ice", 20]),
+      ...add(after_row, ["Tea", 15]),
+    ];
+    const { tree } = changeWorkbook(await parseOfficeWorkbook(built), changes);
+    const [year, jan] = tree.worksheets.map((sheet) =>
+      sheet.rows.map(({ cells }) => cells.map(({ value }) => value)),
     );
-    expect(jan).toHaveLength(4);
+    expect(jan).toHaveLength(7);
     expect(year).toEqual(jan);
   },
 );
+
+test("the sum of two new subtotals is refused until they can be read", async () => {
+  const subtotals = [
+    { after_row: 3, cells: ["Haus", null, null, "=SUM(D2:D3)"] },
+    { after_row: 5, cells: ["Büro", null, null, "=SUM(D4:D5)"] },
+  ];
+  const sum = { after_row: 5, cells: ["Beide", null, null, "=D4+D6"] };
+  await expect(change(...subtotals, sum)).rejects.toThrow("=D4+D6 may mean the new row 4");
+});
 
 test("the model hears which total leaves out a discount that it has added below a subtotal", async () => {
   const subtotal = { after_row: 5, cells: ["Zwischensumme", null, null, "=SUM(D2:D5)"] };

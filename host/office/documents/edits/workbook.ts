@@ -12,11 +12,7 @@ import {
   isTotalRow,
 } from "#bridge/shared/office/formula/column-formulas.ts";
 import { computeEdited } from "#bridge/shared/office/formula/grow-tables.ts";
-import {
-  isBelowNames,
-  isFirstOfList,
-  moveWorkbook,
-} from "#bridge/shared/office/formula/move-workbook.ts";
+import { isFirstOfList, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import {
   isOnlyResult,
@@ -105,13 +101,13 @@ export function changeWorkbook(
   const steps = toSteps(changes, opened.workbook);
   refuseUnclearRows(steps, opened.workbook, newSheets);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
-  const set = steps.filter(({ kind }) => kind === "set");
-  const deleted = steps.filter(({ kind }) => kind === "delete");
-  const adding = steps.filter((step) => step.kind === "add");
-  const added = sheetsToChange(steps, opened.workbook).flatMap((sheet) =>
-    adding.filter((step) => step.sheet === sheet).toSorted((a, b) => b.row - a.row),
-  );
-  const changed = [...set, ...added, ...deleted].reduce(takeStep, styled);
+  const set = steps.filter((step) => step.kind === "set");
+  const deleted = steps.filter((step) => step.kind === "delete");
+  const before = set.reduce(takeStep, styled);
+  const added = findNewRows(steps, before);
+  // All are there before they are filled: else their formulas would read other rows than those of their own number.
+  const spaced = added.toReversed().reduce(makeRoom, before);
+  const changed = deleted.reduce(takeStep, added.reduce(fillRows, spaced));
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
@@ -129,26 +125,33 @@ export function changeWorkbook(
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
 }
 
-/**
- * A new row goes on with the formulas beside it. Those that read another sheet find its new row only if that is
- * there before.
- */
-function sheetsToChange(steps: Step[], workbook: Workbook): number[] {
-  const indexes = sheetIndexes(workbook);
-  const seen = new Set<number>();
-  const listWithRead = (index: number): number[] => {
-    if (seen.has(index)) return [];
-    seen.add(index);
-    const beside = steps.flatMap(({ kind, sheet, row }) =>
-      kind === "add" && sheet === index ? workbook[index]!.grid.slice(row - 1, row + 1).flat() : [],
-    );
-    const read = beside
-      .filter(isFormula)
-      .flatMap(({ text }) => findInputs(text).references)
-      .flatMap(({ sheet }) => indexes.get(sheet?.toLowerCase() ?? "") ?? []);
-    return [...read.flatMap(listWithRead), index];
-  };
-  return steps.flatMap(({ sheet }) => listWithRead(sheet));
+interface NewRows extends Extract<Step, { kind: "add" }> {
+  /** The first and the last one, as the model counts them. */
+  added: Span;
+  /** So many others are added above them. */
+  shift: number;
+  /** The cells that shares are of. */
+  totals: ReadonlySet<string>;
+  /** Below a header. */
+  areFirst: boolean;
+}
+
+/** From the first to the last of each sheet. */
+function findNewRows(steps: Step[], computed: ComputedWorkbook): NewRows[] {
+  const added = steps.filter((step) => step.kind === "add");
+  return added
+    .toSorted((a, b) => a.row - b.row)
+    .map((step) => {
+      const { sheet, row, rows } = step;
+      const above = added.filter((other) => other.sheet === sheet && other.row < row);
+      return {
+        ...step,
+        added: [row, row + rows.length - 1],
+        shift: above.reduce((sum, other) => sum + other.rows.length, 0),
+        totals: totalsOfShares(rows, computed.workbook[sheet]!.grid),
+        areFirst: isFirstEntry(computed, sheet, row),
+      };
+    });
 }
 
 /** For a model: what the formulas of the sheets leave out that it has added. */
@@ -219,32 +222,40 @@ function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
 
 /**
  * Below row 6, a new row gets the number 7. In another sheet, =Jan!B7 may mean that one, or what the model has read in
- * row 7, such as the total.
+ * row 7, such as the total. So may =B7 in a new row that is added elsewhere, as that for the sum of new subtotals.
  */
 function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonly string[]): void {
   const indexes = sheetIndexes(workbook);
   const added = steps.filter((step) => step.kind === "add");
+  const isNew = (at: number, { row, rows }: (typeof added)[number]) =>
+    at >= row && at < row + rows.length;
   const isBoth = (index: number, at: number) =>
-    added.some(({ sheet, row, rows }) => sheet === index && at >= row && at < row + rows.length) &&
+    added.some((step) => step.sheet === index && isNew(at, step)) &&
     !isBlankFrom(workbook[index]!.grid, at);
-  const written = [
+  const written: { own: number; values: Value[]; step?: (typeof added)[number] }[] = [
     ...steps.map((step) => ({
       own: step.sheet,
       values: step.kind === "set" ? [step.value] : step.kind === "add" ? step.rows.flat() : [],
+      step: step.kind === "add" ? step : undefined,
     })),
     ...workbook.flatMap(({ name, grid }, own) =>
       newSheets.includes(name) ? { own, values: grid.flat().map(({ text }) => text) } : [],
     ),
   ];
-  for (const { own, values } of written)
+  for (const { own, values, step } of written)
     for (const value of values)
       if (typeof value === "string" && isFormulaText(value))
         for (const { sheet, range } of findInputs(value).references) {
           const index = indexes.get(sheet?.toLowerCase() ?? "") ?? own;
-          const row = [range.minRow, range.maxRow].find((at) => index !== own && isBoth(index, at));
+          const { minRow, maxRow } = range;
+          // A list begins and ends where it did, and "$" marks what is there already, as the total of shares.
+          const isOther = step && minRow === maxRow && !value.includes("$") && !isNew(minRow, step);
+          const row = [minRow, maxRow].find(
+            (at) => (index !== own || isOther) && isBoth(index, at),
+          );
           if (row !== undefined)
             throw new Error(
-              `Nothing was changed: ${value} may mean the new row ${row + 1} of ${JSON.stringify(sheet)}, or the one that you have read there. Add the rows first, and write this formula once you have read the file again. A null in a new row goes on with the formula above it, also to the new rows of other sheets.`,
+              `Nothing was changed: ${value} may mean the new row ${row + 1} of ${JSON.stringify(workbook[index]!.name)}, or the one that you have read there. Add the rows first, and write this formula once you have read the file again. A null in a new row goes on with the formula above it, also to the new rows of other sheets.`,
             );
         }
 }
@@ -287,30 +298,16 @@ function styleNewColumns(workbook: Workbook, steps: Step[]): Workbook {
   });
 }
 
-function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
+function takeStep(
+  computed: ComputedWorkbook,
+  step: Exclude<Step, { kind: "add" }>,
+): ComputedWorkbook {
   const { sheet: index, row } = step;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
   if (step.kind === "delete") {
     const [at = row - 1] = moveSpan([row - 1, row - 1], "row", sheet.moves ?? []) ?? [];
     return moveWorkbook(computed, index, { axis: "row", at, count: -1 }, at);
-  }
-  if (step.kind === "add") {
-    const added = [row, row + step.rows.length - 1] as const;
-    const totals = totalsOfShares(step.rows, sheet.grid);
-    const isFirst = isFirstEntry(computed, index, row);
-    const newRows = step.rows.map((cells, at) => ({
-      row: row + at,
-      cells,
-      added,
-      totals,
-      isFirst,
-    }));
-    // All are there before they are filled: else their formulas would read other rows than those of their own number.
-    const spaced = newRows.reduce((before, each) => makeRoom(before, index, each), computed);
-    // Each goes on with the row beside it.
-    const filled = isFirst ? newRows.toReversed() : newRows;
-    return filled.reduce((before, each) => fillRow(before, index, each), spaced);
   }
   const { position, value } = step;
   const old = cellAt(sheet.grid, position);
@@ -348,7 +345,7 @@ function asMoved(
   value: Value,
   workbook: Workbook,
   own: number,
-  { added, totals }: Pick<NewRow, "added" | "totals">,
+  { added, shift, totals }: NewRows,
 ): Value {
   if (typeof value !== "string" || !isFormulaText(value)) return value;
   const indexes = sheetIndexes(workbook);
@@ -362,16 +359,16 @@ function asMoved(
       !reference.to &&
       totals.has(cellAddress({ row: from.row.at, col: from.col.at }));
     const isAdded = (row = -1) => index === own && row >= added[0] && row <= added[1] && !isTotal;
-    if (isAdded(from.row?.at) && isAdded(to.row?.at)) return reference;
-    const moved = (workbook[index]?.moves ?? []).reduce<Reference | undefined>(
+    const keepAdded = (now: Reference["from"], { row }: Reference["from"]) =>
+      row && isAdded(row.at) ? { ...now, row: { ...row, at: row.at + shift } } : now;
+    const isOwn = isAdded(from.row?.at) && isAdded(to.row?.at);
+    const moved = (isOwn ? [] : (workbook[index]?.moves ?? [])).reduce<Reference | undefined>(
       // A new row belongs to none of its own ranges.
       (each, move) =>
         each && moveReference(each, isAdded(move.at) ? { ...move, joins: undefined } : move),
       reference,
     );
     if (!moved) return undefined;
-    const keepAdded = (now: Reference["from"], { row }: Reference["from"]) =>
-      isAdded(row?.at) ? { ...now, row } : now;
     return {
       ...moved,
       from: keepAdded(moved.from, from),
@@ -451,56 +448,68 @@ function changeCell(
   return written;
 }
 
-interface NewRow {
-  row: number;
-  cells: Value[];
-  /** From the first to the last row that is added with it. */
-  added: Span;
-  /** The cells that shares are of. */
-  totals: ReadonlySet<string>;
-  isFirst: boolean;
-}
-
 /** The first row below a header is no header. */
 function isFirstEntry({ workbook, values }: ComputedWorkbook, index: number, row: number): boolean {
   const sheet = workbook[index]!;
-  const valuesAt = (at: number) => values.get(sheet.id)?.[at] ?? [];
-  const hasNumber = (at: number) => valuesAt(at).some((value) => typeof value === "number");
+  const hasNumber = (at: number) =>
+    values.get(sheet.id)?.[at]?.some((value) => typeof value === "number") === true;
+  const boldOf = (at: number) =>
+    (sheet.grid[at] ?? []).flatMap(({ text, style }) => (text === "" ? [] : style?.bold === true));
+  const above = boldOf(row - 1);
+  const isBelowBold = above.includes(true) && !above.includes(false);
   return (
     isFirstOfList(sheet, row) ||
-    ((!hasNumber(row - 1) || isBelowNames(valuesAt, row)) &&
-      hasNumber(row) &&
-      // The entry above may have no amount yet.
-      !isTotalRow(sheet.grid, row))
+    (isBelowBold && boldOf(row).includes(false)) ||
+    // The entry above may have no amount yet.
+    (!hasNumber(row - 1) && hasNumber(row) && !isTotalRow(sheet.grid, row))
   );
 }
 
-/** Whether the row adds up those above it, which a total further down would else count twice. */
-function isNewTotal({ workbook }: ComputedWorkbook, index: number, { row, cells }: NewRow) {
+/** Whether a new row adds up those above it, which a total further down would else count twice. */
+function isNewTotal({ workbook }: ComputedWorkbook, { sheet, row, rows }: NewRows, at: number) {
   const names = namesOf(workbook);
-  const own = { sheet: workbook[index]?.loadedName ?? "", row };
-  return cells.some((value) => {
+  const own = { sheet: workbook[sheet]?.loadedName ?? "", row: row + at };
+  return rows[at]!.some((value) => {
     if (typeof value !== "string" || !isFormulaText(value)) return false;
     const formula = (names && withoutNames(toFileFormula(value), names, own)) ?? value;
-    return isOnlyResult(formula) && isTotalAt(formula, "row", row);
+    return isOnlyResult(formula) && isTotalAt(formula, "row", row + at);
   });
 }
 
-function makeRoom(computed: ComputedWorkbook, index: number, added: NewRow): ComputedWorkbook {
-  const { row, isFirst } = added;
-  const sheet = computed.workbook[index]!;
-  const like = isFirst ? row : rowIn(sheet, row);
-  const joins = isNewTotal(computed, index, added) ? "none" : isFirst ? undefined : "before";
-  const isAtEnd = isBlankFrom(sheet.grid, row);
-  return moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins, isAtEnd }, like);
+function makeRoom(computed: ComputedWorkbook, added: NewRows): ComputedWorkbook {
+  const { sheet: index, row, rows, areFirst } = added;
+  return rows.reduce((before, _, offset) => {
+    const at = row + offset;
+    const sheet = before.workbook[index]!;
+    const joins = isNewTotal(before, added, offset) ? "none" : areFirst ? "after" : "before";
+    const move = {
+      axis: "row",
+      at,
+      count: 1,
+      joins,
+      isAtEnd: isBlankFrom(sheet.grid, at),
+    } as const;
+    return moveWorkbook(before, index, move, areFirst ? at : rowIn(sheet, at));
+  }, computed);
+}
+
+/** Each goes on with the row beside it. */
+function fillRows(computed: ComputedWorkbook, added: NewRows): ComputedWorkbook {
+  const places = [...added.rows.keys()];
+  return (added.areFirst ? places.toReversed() : places).reduce(
+    (before, at) => fillRow(before, added, at),
+    computed,
+  );
 }
 
 /**
  * A null goes on with the formula above it, or below a header with the one that stood there. What is left out at the end is
  * as if a user had written the row.
  */
-function fillRow(computed: ComputedWorkbook, index: number, added: NewRow): ComputedWorkbook {
-  const { row, cells, isFirst } = added;
+function fillRow(computed: ComputedWorkbook, added: NewRows, offset: number): ComputedWorkbook {
+  const { sheet: index, areFirst } = added;
+  const row = added.row + added.shift + offset;
+  const cells = added.rows[offset]!;
   const { workbook } = computed;
   const sheet = workbook[index]!;
   const { grid } = sheet;
@@ -516,7 +525,7 @@ function fillRow(computed: ComputedWorkbook, index: number, added: NewRow): Comp
     }
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
-    const beside = { row: isFirst ? row + 1 : row - 1, col };
+    const beside = { row: areFirst ? row + 1 : row - 1, col };
     const next = col in cells && (continueColumn(grid, at) ?? copyToRow(grid, beside, row));
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
@@ -525,12 +534,12 @@ function fillRow(computed: ComputedWorkbook, index: number, added: NewRow): Comp
   );
   const before = placeCells(grid, texts);
   const typed = figures.length > 0 ? figures : texts;
-  const formulas = (isNewTotal(computed, index, added) ? [] : typed)
+  const formulas = (isNewTotal(computed, added, offset) ? [] : typed)
     .flatMap((one) => formulasOfEntry(before, one))
     .filter(({ col }) => !(col in cells));
   const withNew = placeCells(grid, placed);
   const isEntry = figures.length > 0 && !isTotalRow(withNew, row);
-  const begun = (isFirst && isEntry ? (grid[row] ?? []) : []).flatMap((_, col) => {
+  const begun = (areFirst && isEntry ? (grid[row] ?? []) : []).flatMap((_, col) => {
     const second = { row: nextFilled(grid, row + 1, [col], 1) ?? -1, col };
     const isGiven = (cells[col] ?? null) !== null;
     const joined = cells[col] === "" ? [] : beginChain(grid, second, row, grid, withNew);
