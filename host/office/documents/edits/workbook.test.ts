@@ -148,7 +148,10 @@ test.each([
 });
 
 test("what stands below a total does not go on with its formula, and a date there is one", async () => {
-  const { lines } = await change({ after_row: 6, cells: ["Zahlbar bis", null, "2026-12-05"] });
+  const { lines } = await change({
+    after_row: 6,
+    cells: ["Zahlbar bis", null, "2026-12-05", null],
+  });
   expect(lines.at(-1)).toBe("A7: Zahlbar bis | C7: 2026-12-05");
 });
 
@@ -785,6 +788,9 @@ test("the sum of two new subtotals is refused until they can be read", async () 
   ];
   const sum = { after_row: 5, cells: ["Beide", null, null, "=D4+D6"] };
   await expect(change(...subtotals, sum)).rejects.toThrow("=D4+D6 may mean the new row 4");
+  const added = [6, 7].map((row) => ({ after_row: 5, cells: ["Gas", 1, row, `=B${row}*C${row}`] }));
+  const total = { cell: "D6", value: "=D5+D7" };
+  await expect(change(...added, total)).rejects.toThrow("=D5+D7 may mean the new row 7");
 });
 
 test("the model hears which total leaves out a discount that it has added below a subtotal", async () => {

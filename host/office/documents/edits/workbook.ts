@@ -230,8 +230,13 @@ function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonl
   const isNew = (at: number, { row, rows }: (typeof added)[number]) =>
     at >= row && at < row + rows.length;
   const isBoth = (index: number, at: number) =>
-    added.some((step) => step.sheet === index && isNew(at, step)) &&
-    !isBlankFrom(workbook[index]!.grid, at);
+    added.some(
+      (step) =>
+        step.sheet === index &&
+        isNew(at, step) &&
+        // Below the last row, there is no other one.
+        !isBlankFrom(workbook[index]!.grid, step.row),
+    );
   const written: { own: number; values: Value[]; step?: (typeof added)[number] }[] = [
     ...steps.map((step) => ({
       own: step.sheet,
@@ -248,10 +253,14 @@ function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonl
         for (const { sheet, range } of findInputs(value).references) {
           const index = indexes.get(sheet?.toLowerCase() ?? "") ?? own;
           const { minRow, maxRow } = range;
-          // A list begins and ends where it did, and "$" marks what is there already, as the total of shares.
-          const isOther = step && minRow === maxRow && !value.includes("$") && !isNew(minRow, step);
+          // In its own sheet, a cell means what has been read. A new row may also mean others, but not by a list, and not by
+          // "$", which marks what is there already, as the total of shares.
+          const isOther = (at: number) =>
+            step
+              ? minRow === maxRow && !value.includes("$") && !isNew(at, step)
+              : isBlankFrom(workbook[own]!.grid, at);
           const row = [minRow, maxRow].find(
-            (at) => (index !== own || isOther) && isBoth(index, at),
+            (at) => isBoth(index, at) && (index !== own || isOther(at)),
           );
           if (row !== undefined)
             throw new Error(
@@ -526,7 +535,11 @@ function fillRow(computed: ComputedWorkbook, added: NewRows, offset: number): Co
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
     const beside = { row: areFirst ? row + 1 : row - 1, col };
-    const next = col in cells && (continueColumn(grid, at) ?? copyToRow(grid, beside, row));
+    const next =
+      col in cells &&
+      (continueColumn(grid, at) ??
+        // The heading of the next group stands below a subtotal.
+        (isTotalRow(grid, beside.row) ? undefined : copyToRow(grid, beside, row)));
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   const [texts = [], figures = []] = [false, true].map((isFigure) =>
