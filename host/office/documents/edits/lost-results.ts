@@ -61,7 +61,7 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
         if (!isFormula(cell) || hadError.has(address) || isForOthers) return [];
         if (value === circular)
           throw new Error(
-            `Nothing was changed: in ${address} of ${JSON.stringify(name)}, ${cell.text} would read itself. Rows count as in the file that you have read, and totals take in new rows by themselves.`,
+            `Nothing was changed: in ${address} of ${JSON.stringify(name)}, ${cell.text} would read itself. Rows count as in the file that you have read, and a sum of a list takes in its new rows by itself. To read one in another way, add it first, and write this formula once you have read the file again.`,
           );
         return value === uncalculated
           ? `${place} is not calculated here: ${cell.text}. ${reasonFor(cell.text)}`
