@@ -45,7 +45,9 @@ export function Banner({
           {title && <div className="font-semibold">{title}</div>}
           {children}
         </div>
-        {action && <span className="-my-0.5">{action}</span>}
+        {action && (
+          <span className="-my-0.5 *:h-auto *:min-h-slim *:whitespace-normal">{action}</span>
+        )}
       </div>
       {onClose && (
         <IconButton size="sm" label={texts.close} onClick={onClose} className="-my-0.5">

@@ -53,7 +53,7 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
   const disabled = isStreaming || isAccepting || isPlanHandoffBusy(handoff);
   if (!hash) return null;
   return (
-    <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-4 py-3">
+    <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-4 py-3 *:h-auto *:min-h-control *:shrink *:whitespace-normal">
       {hasFailed && (
         <Status variant="danger" className="w-full">
           {t("preview.planPanel.startFailed", {
