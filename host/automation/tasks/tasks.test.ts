@@ -446,6 +446,20 @@ test("an update changes only what it names", async () => {
   );
 });
 
+test.each([
+  ["ollama", true],
+  ["openai", false],
+])("a task that was created in a chat with %s keeps its model: %s", async (provider, isKept) => {
+  const app = host.addApp();
+  const turn = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
+  const modelSelection = { provider, name: "any", effortLevel: "medium" } as const;
+  updateChatRow(turn.chatId, { modelSelection });
+  const created = turn.call("create_scheduled_task", { title: "Clients", prompt: "List them" });
+  await turn.nextRequest({ kind: "agent-consent", decision: "accept-once" });
+  await created;
+  expect(listNewestTasks(1)[0]?.modelSelection).toEqual(isKept ? modelSelection : null);
+});
+
 test("the agent creates, lists and runs bots", async () => {
   const app = host.addApp();
   const turn = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });

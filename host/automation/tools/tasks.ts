@@ -8,7 +8,9 @@ import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/too
 import { findComposedAddress } from "#host/agent/tools/composed-texts.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
+import { loadChat } from "#host/chat/records/load-chat.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
+import { isCloudProvider } from "#host/models/catalog/built-in-providers.ts";
 import {
   createTask,
   findTask,
@@ -49,7 +51,11 @@ const createScheduledTaskTool = defineTool({
   failure: () => "Error creating task",
   async run(input, call) {
     await askForTask(input, call);
-    const task = createTask({ ...input, projectId: projectOfWork(call.appId) });
+    const task = createTask({
+      ...input,
+      projectId: projectOfWork(call.appId),
+      modelSelection: findOwnModel(call.chatId),
+    });
     noteChange(call, "task", null, task);
     const { id, title, scheduleMinutes } = task;
     return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}${noPluginsYet()}`;
@@ -123,6 +129,7 @@ const createCoworkerBotTool = defineTool({
       role: botRoleSchema.safeParse(input.role).data,
       scheduleMinutes,
       projectId: input.isolate_to_current_project ? projectOfWork(call.appId) : null,
+      modelSelection: findOwnModel(call.chatId),
     });
     noteChange(call, "task", null, bot);
     const { id, botType, role, projectId } = bot;
@@ -193,6 +200,12 @@ async function askForTask(
     shown: { task: title, prompt, runs: describeSchedule(scheduleMinutes) },
   });
   call.begin();
+}
+
+/** The default model could be in the cloud, and read there what the user shows only to one of his own. */
+function findOwnModel(chatId: number): TaskRow["modelSelection"] {
+  const { modelSelection } = loadChat(chatId);
+  return modelSelection && !isCloudProvider(modelSelection.provider) ? modelSelection : null;
 }
 
 /**
