@@ -161,6 +161,10 @@ test("a mission without workers, as in a copied project, says so instead of stay
   const milestones = [{ id: "", title: "Plan", status: "todo" as const }];
   createMissionLedger(folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
   const ref = { projectId, slug: "go" };
+  writeMission(ref, { status: "IN PROGRESS" });
+  const seen = { status: "PAUSED" };
+  expect(await host.window.request(missionContracts.getMission, ref)).toMatchObject(seen);
+  expect(await host.window.request(missionContracts.listMissions, ref)).toMatchObject([seen]);
   await host.window.request(missionContracts.startMission, ref);
   await vi.waitUntil(() => readMission(ref).status === "BLOCKED");
   expect(readMission(ref).lastError).toBe(

@@ -5,6 +5,7 @@ import { asc, eq } from "drizzle-orm";
 import type {
   Mission,
   MissionChatRun,
+  MissionStatus,
   MissionSummaryView,
   MissionView,
 } from "#bridge/contracts/mission.ts";
@@ -24,6 +25,10 @@ const shortenTexts = (mission: Mission): Mission =>
       typeof value === "string" ? value.slice(0, longestText) : value,
     ),
   ) as Mission;
+
+/** A copied or imported project has the ledger of a mission and no workers: none will ever go on there. */
+const statusHere = ({ status }: Mission, workers: ReadonlyMap<string, TaskRow>): MissionStatus =>
+  status === "IN PROGRESS" && workers.size === 0 ? "PAUSED" : status;
 
 /** The folder decides where a mission belongs, whatever a copied or edited ledger says. */
 export function locateMission(project: MissionProject, slug: string) {
@@ -67,6 +72,7 @@ export async function describeMission(
   return {
     ...mission,
     ...locateMission(project, slug),
+    status: statusHere(mission, tasks),
     milestones: mission.milestones.map((milestone) => {
       const latest = chatRuns.findLast(({ milestoneId }) => milestoneId === milestone.id);
       const { chatId = null, summary = null, lastRunAt = null } = latest ?? {};
@@ -89,13 +95,13 @@ async function listMissionSummaries(project: MissionProject): Promise<MissionSum
 
 async function summarize(project: MissionProject, slug: string): Promise<MissionSummaryView> {
   const mission = shortenTexts(readMissionLedger(project.projectPath, slug));
-  const { title, status, manager, createdAt, updatedAt, objective, milestones, lastError } =
-    mission;
-  const runs = [...loadMissionTasks(project.projectId, slug).values()].flatMap(listRuns);
+  const { title, manager, createdAt, updatedAt, objective, milestones, lastError } = mission;
+  const tasks = loadMissionTasks(project.projectId, slug);
+  const runs = [...tasks.values()].flatMap(listRuns);
   return {
     ...locateMission(project, slug),
     title,
-    status,
+    status: statusHere(mission, tasks),
     manager,
     createdAt,
     updatedAt,
