@@ -155,6 +155,23 @@ test("what the app saves by itself is no draft", async () => {
   expect(await told.jsonValue()).toMatchObject({ fields: [{ value: "draft" }] });
 });
 
+test("what a form still holds of the entry before goes on with the next one", async () => {
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", values: data.fields.map(({ value }) => value) })`,
+  );
+  await page.evaluate(`document.body.innerHTML = \`<form onsubmit="event.preventDefault();
+      localStorage.setItem('harvest', unit.value + sum.value); sum.value = ''">
+      <input name=unit><input name=sum><button>Save\``);
+  await page.fill("[name=unit]", "bunches");
+  await page.fill("[name=sum]", "4");
+  await page.click("button");
+  await page.fill("[name=sum]", "6");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.findLast(({ type }) => type === "fields")`);
+  expect(await told.jsonValue()).toMatchObject({ values: ["bunches", "6"] });
+});
+
 test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
   const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);
   const readPlace = () => page.evaluate("scrollY");

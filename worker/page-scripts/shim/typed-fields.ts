@@ -276,7 +276,13 @@ export function keepTypedFields(): void {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
     if (sent?.form.contains(target)) sent = null;
     left = undefined;
-    noteTyped(target as Field, performance.now());
+    const field = target as Field;
+    const now = performance.now();
+    // What the form still holds of the entry before, such as its customer, belongs to this one, too.
+    if (field.form && !typed.has(field))
+      for (const one of document.querySelectorAll<Field>(fields))
+        if (one.form === field.form && typedNames.has(one) && !typed.has(one)) noteTyped(one, now);
+    noteTyped(field, now);
   };
   const noteLeaving = ({ target }: Event) => {
     const field = target as Field;
