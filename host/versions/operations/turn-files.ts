@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
 import { keepFromRepository, listMissing, locateContent } from "#host/apps/changes/contents.ts";
@@ -116,7 +117,7 @@ export async function describeLostEntries(
   const answer = laterMessages.find(({ role }) => role === "assistant");
   const files = answer ? (await findStored(path, answer)).map((change) => change.path) : [];
   return files.length > 0
-    ? `Entries that the app had at that time are missing in ${files.join(", ")}. ${wayBack}`
+    ? `Entries that the app had at that time are missing in ${nameSome(files)}. ${wayBack}`
     : null;
 }
 
