@@ -84,6 +84,17 @@ test("an edit saves only what was edited, and deleting the last task turns the p
   await expect.element(screen.getByRole("button", { name: "Next page" })).not.toBeInTheDocument();
 });
 
+test("a task whose project was deleted asks for another before it goes on", async () => {
+  tasks = [{ ...task(1), projectId: null, enabled: false, lastStatus: "needs_approval" }];
+  const { screen, click } = await renderPage();
+  await screen.getByRole("tab", { name: "Scheduled Tasks (1)" }).click();
+  for (const button of ["Resume", "Run now"]) {
+    await click(button);
+    await expect.element(screen.getByLabelText("Target project")).toBeVisible();
+    await click("Cancel");
+  }
+});
+
 test("what a phone writes into a task's prompt meanwhile stays beside what is typed", async () => {
   const { screen, click } = await renderPage();
   await screen.getByRole("tab", { name: "Scheduled Tasks (10)" }).click();

@@ -94,7 +94,7 @@ export function deleteTask(taskId: number): void {
 }
 
 /**
- * To be called as an app is deleted. What a mission had to do in it goes too; a scheduled task would
+ * To be called as an app is deleted. What a mission had to do in it goes too; any other task would
  * run on in the default project, so it waits until the user has decided.
  */
 export function releaseTasksOf(appId: number): void {
@@ -110,7 +110,8 @@ export function releaseTasksOfServer({ id, name }: Pick<McpServerRow, "id" | "na
   for (const task of db.select().from(tasks).all()) {
     if (!task.mcpServerIds?.includes(id)) continue;
     updateTask(task.id, { mcpServerIds: task.mcpServerIds.filter((other) => other !== id) });
-    pauseTasks(eq(tasks.id, task.id), `its plugin "${name}" was deleted`);
+    if (task.scheduleMinutes !== null)
+      pauseTasks(eq(tasks.id, task.id), `its plugin "${name}" was deleted`);
   }
 }
 
@@ -122,7 +123,7 @@ function pauseTasks(which: SQL, reason: string): void {
       lastResultSummary: `Paused, because ${reason}.`,
       updatedAt: new Date(),
     })
-    .where(and(which, isNotNull(tasks.scheduleMinutes)))
+    .where(which)
     .run();
   announce();
 }

@@ -514,7 +514,7 @@ test("the agent creates, lists and runs bots", async () => {
   );
 });
 
-test("with its app, a mission's tasks go, and what was scheduled waits for the user", async () => {
+test("with its app, a mission's tasks go, and the others wait for the user", async () => {
   const { id: projectId } = host.addApp({}, { name: "Shop" });
   const fields = { prompt: "Look after the shop", projectId };
   createTask({ ...fields, title: "Worker", missionSlug: "launch", enabled: false });
@@ -524,15 +524,15 @@ test("with its app, a mission's tasks go, and what was scheduled waits for the u
     createTask({ ...fields, title: "On demand" }),
   ];
   await host.window.request(appContracts.deleteApp, { appId: projectId });
-  expect(listNewestTasks(100).filter(({ prompt }) => prompt === fields.prompt)).toMatchObject([
-    { id: onDemand.id, enabled: true, projectId: null },
-    ...[paused, orders].map(({ id }) => ({
+  expect(listNewestTasks(100).filter(({ prompt }) => prompt === fields.prompt)).toMatchObject(
+    [onDemand, paused, orders].map(({ id }) => ({
       id,
       enabled: false,
+      projectId: null,
       lastStatus: "needs_approval",
       lastResultSummary: 'Paused, because its project "Shop" was deleted.',
     })),
-  ]);
+  );
 });
 
 test("a scheduled task waits for the user once a plugin of it is deleted", async () => {

@@ -103,6 +103,8 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
 function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
   const { t } = useTranslator("home");
   const { id: taskId, enabled, lastChatId } = task;
+  // Its project was deleted. It would go on in the default one, where nobody looks for what it does.
+  const lacksProject = !enabled && task.lastStatus === "needs_approval" && task.projectId === null;
   const openChat = useOpenChat();
   const run = useAction(ipcClient.task.runTaskNow, {
     success: t("automation.tasks.taskStarted"),
@@ -116,7 +118,7 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
       <IconButton
         size="sm"
         label={t("automation.tasks.runNow")}
-        onClick={onFirstClick(() => run.mutate(taskId))}
+        onClick={onFirstClick(() => (lacksProject ? onEdit(task) : run.mutate(taskId)))}
       >
         <Zap />
       </IconButton>
@@ -131,7 +133,7 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
       <IconButton
         size="sm"
         label={enabled ? t("automation.tasks.pause") : t("automation.tasks.resume")}
-        onClick={() => update.mutate({ taskId, enabled: !enabled })}
+        onClick={() => (lacksProject ? onEdit(task) : update.mutate({ taskId, enabled: !enabled }))}
       >
         {enabled ? <CirclePause /> : <CirclePlay />}
       </IconButton>
