@@ -360,6 +360,20 @@ test("what new code does as its update takes a field away is not what the user h
   expect(await page.evaluate("localStorage.notes")).toBe("Call Anna");
 });
 
+test("an undo brings a list back that newer code has taken away before a further edit", async () => {
+  const since = Date.now();
+  await enterAndChange("localStorage.removeItem('orders')");
+  await changeCode();
+  await judgeNow();
+  const at = Date.now() + 1;
+  // It begins before it is told.
+  await changeCode(at + 1);
+  await page.evaluate("localStorage.setItem('orders', '[]')");
+  await whenKept();
+  await returnCode({ since, at });
+  expect(await readOrders()).toBe(people);
+});
+
 test("a restore brings a list back as the version had last left it", async () => {
   const since = Date.now();
   await enterAndChange("localStorage.removeItem('orders')");

@@ -193,8 +193,11 @@ export function periodOf({ periods }: Kept, at: number): Period {
 }
 
 /** Each edit of an answer begins one, and in most of them nothing happens. */
-const isEmpty = ({ codeReturn, copies }: Period, next?: Period): boolean =>
-  next !== undefined && !codeReturn && copies.every((copy) => copy === next.copies[0]);
+const isEmpty = ({ codeReturn, copies, made = [] }: Period, next?: Period): boolean =>
+  next !== undefined &&
+  !codeReturn &&
+  made.length === 0 &&
+  copies.every((copy) => copy === next.copies[0]);
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
 export async function changeKept(
