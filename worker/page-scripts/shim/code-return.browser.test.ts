@@ -374,6 +374,55 @@ test("an undo brings a list back that newer code has taken away before a further
   expect(await readOrders()).toBe(people);
 });
 
+/** As code does that stores its whole list, or state, as one record. */
+const inRecord = (run: string) => `new Promise((hasRun) => {
+  const opening = indexedDB.open("state", 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore("state");
+  opening.onsuccess = () => {
+    const state = opening.result.transaction("state", "readwrite").objectStore("state");
+    const save = (...orders) => state.put({ orders, version: 1 }, "state");
+    const answer = ${run};
+    state.transaction.oncomplete = () => hasRun(answer.result);
+  };
+})`;
+
+test.each([
+  [
+    "leaves it where the user has soon deleted an entry",
+    "save({ name: 'Anna' })",
+    [{ name: "Anna" }],
+  ],
+  [
+    "brings it back where newer code has renamed a field",
+    "save({ title: 'Anna' }, { title: 'Ben' }, { title: 'Eva' })",
+    [{ name: "Anna" }, { name: "Ben" }],
+  ],
+])("with a list within a record of a database, an undo %s", async (_, change, orders) => {
+  await page.evaluate(inRecord("save({ name: 'Anna' }, { name: 'Ben' })"));
+  const since = Date.now();
+  await changeCode();
+  await page.evaluate(inRecord("save({ name: 'Anna' }, { name: 'Ben' })"));
+  await page.click("text=First");
+  await page.evaluate(inRecord(change));
+  await judgeNow();
+  const at = Date.now();
+  await post({ type: "morvint-code-went-back", isRedo: false, since, at });
+  await handled();
+  await expect
+    .poll(() => whenKept().then(() => page.evaluate(inRecord("state.get('state')"))))
+    .toMatchObject({ orders });
+});
+
+test("a page that loads itself anew first saves the copies that it has begun", async () => {
+  await page.evaluate(inRecord("save({ name: 'Eva', photo: new Uint8Array(30_000_000) })"));
+  const since = Date.now();
+  await enterAndChange("localStorage.removeItem('orders')");
+  await returnCode({ since, at: Date.now() }, () => page.evaluate(inRecord("save()")));
+  expect((await listCopies()).map(({ example }) => example)).toContainEqual(
+    expect.stringContaining("Eva"),
+  );
+});
+
 test("a restore brings a list back as the version had last left it", async () => {
   const since = Date.now();
   await enterAndChange("localStorage.removeItem('orders')");

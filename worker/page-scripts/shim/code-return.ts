@@ -136,7 +136,7 @@ export async function followCode(
     // Nobody can compare photos.
     const isMissed = hasFiles(one.former) || lacks(one.present, one.former);
     if (!storesBack.includes(one) && isMissed) kept.others.push(nameOf(one));
-    if (storesBack.includes(one) && storesLeft !== undefined && !isOfCode(one))
+    if (storesBack.includes(one) && storesLeft !== undefined)
       kept.others.push({ copy: storesLeft, name: one.name });
   }
 
@@ -169,7 +169,7 @@ export async function judgeCode(
   kept: Kept,
   copies: Copies,
   present: Entries,
-  { hasFailed = false, since = 0 } = {},
+  { hasFailed = false, isUsed = false } = {},
 ): Promise<Returned> {
   const { unjudged, replaced, returned } = kept;
   if (unjudged === undefined) return {};
@@ -177,12 +177,14 @@ export async function judgeCode(
   if (!hasFailed) kept.replaced = undefined;
   const former = (await copies.read(unjudged)) ?? {};
   const begun = kept.periods.findLast((period) => period.copies.includes(unjudged));
+  const states = listStates(unjudged, former, present);
   const all: State[] = [
-    ...listStates(unjudged, former, present),
-    ...(await readReplacedStores(Math.max(since, begun?.at ?? 0))),
+    ...states,
+    ...(await readReplacedStores(replaced ? unjudged : (begun?.at ?? 0))),
   ];
   const period = kept.periods.at(-1)!;
-  period.made = [...(period.made ?? []), ...listChanges(all)];
+  // By now, a database may also lack what the user has deleted himself.
+  period.made = [...(period.made ?? []), ...listChanges(isUsed ? states : all)];
   const isLost = (one: State, elsewhere: unknown) =>
     one.former !== one.present && countLost(one.former, one.present, elsewhere) > 0;
   let lost = all.filter((one) => isLost(one, present));

@@ -1,5 +1,5 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
-import { onPanelMessages, postToPanel } from "../panel.ts";
+import { postToPanel } from "../panel.ts";
 import { overlayTag } from "./error-overlay.ts";
 import { whenStored } from "./kept-stores.ts";
 import { keepLeft } from "./look.ts";
@@ -19,9 +19,6 @@ const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS|\$Re
 
 let isOfVite = false;
 export const isPageOfVite = (): boolean => isOfVite;
-/** When an undo, a redo or a restore has last changed the code. */
-let returnedAt = -Infinity;
-const isReturn = () => performance.now() - returnedAt < nextEditMs;
 let hasFailed = false;
 let checked = Promise.resolve();
 
@@ -41,7 +38,6 @@ export function noteFailure(): void {
 export function reportHotUpdates(): void {
   // The browser would forget all that a page loads after its first 250 files.
   performance.setResourceTimingBufferSize(100_000);
-  onPanelMessages({ "morvint-code-went-back": () => (returnedAt = performance.now()) });
   const tellTakesUpdates = () =>
     setTimeout(() => hasFailed || postToPanel({ type: "morvint-page-takes-updates" }), connectMs);
   void whenLoaded().then(() => {
@@ -128,7 +124,7 @@ async function checkUpdates(): Promise<void> {
     updates.map(async (url) => {
       checkedUpdates.add(url);
       const text = await readModule(url);
-      if (await changesEntries(url, text)) await whenStored(isReturn).then(() => location.reload());
+      if (await changesEntries(url, text)) await whenStored().then(() => location.reload());
       const newest = await findImported(url, text);
       if (newest.text.replaceAll(times, "") === text.replaceAll(times, "")) return;
       await new Promise((resolve) => setTimeout(resolve, nextEditMs));

@@ -314,13 +314,15 @@ let changedDatabaseAt = 0;
 
 /**
  * To be awaited before the page is loaded anew for new code. That may move a list into a database, one entry after the
- * other, and the next page would begin with the first one again. What an undo or redo gives back is not to be moved.
+ * other, and the next page would begin with the first one again. It would also take the copies with it that are not saved.
  */
-export async function whenStored(isReturn: () => boolean): Promise<void> {
+export async function whenStored(): Promise<void> {
   const since = (changedDatabaseAt = performance.now());
   const isMoving = () =>
     performance.now() - changedDatabaseAt < idleMs && changedDatabaseAt - since < patienceMs;
-  while (isMoving() && !isReturn()) await new Promise((resolve) => setTimeout(resolve, 10));
+  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  while (isMoving()) await wait(10);
+  await Promise.race([saving, wait(patienceMs)]);
 }
 
 /** Opens a database of the app, unless it is gone. */
@@ -409,6 +411,7 @@ function putContent(found: IDBDatabase, store: string, { keys, values }: Content
 
 /** The stores from which code has taken something since then, with what they held before, and hold now. */
 export async function readReplacedStores(since: number) {
+  await saving;
   const keys = (await withCopies(listKeys)).filter(([copy]) => copy >= since);
   // The oldest ones come last.
   const first = new Map(keys.map((key) => [nameOf(key), key]));
@@ -416,10 +419,17 @@ export async function readReplacedStores(since: number) {
     Array.from(first, async ([name, key]) => {
       const [copy, database, store] = key;
       const content = await withCopies((copies) => settled<Content>(copies.get(key)));
-      const present = await withDatabase(database, async (found) =>
-        found.objectStoreNames.contains(store) ? readStore(found, store) : undefined,
-      );
-      return { key, copy, name, former: content.values, present: present?.values ?? [] };
+      const states = await withDatabase(database, async (found) => {
+        if (!found.objectStoreNames.contains(store)) return undefined;
+        const { keyPath, autoIncrement } = transaction.call(found, store).objectStore(store);
+        // Where the code names each value itself, one may be a whole list, as in the browser's other storage.
+        const valuesOf = ({ keys: names, values }: Content) =>
+          keyPath === null && !autoIncrement
+            ? Object.fromEntries(names.map((one, n) => [one, values[n]]))
+            : values;
+        return { former: valuesOf(content), present: valuesOf(await readStore(found, store)) };
+      });
+      return { key, copy, name, ...(states ?? { former: content.values, present: [] }) };
     }),
   );
 }

@@ -31,8 +31,6 @@ test.each([
   const former = [anna, { ...ben, note: "Call her" }];
   expect(isGone(JSON.stringify(former), JSON.stringify(present))).toBe(isLeft);
   expect(isGone(inStore(former), inStore(present))).toBe(isLeft);
-  // A database that has the whole list as one record.
-  expect(isGone([former], [present])).toBe(isLeft);
 });
 
 test.each([

@@ -61,7 +61,7 @@ function missingTexts(former: unknown, present: unknown): string[] {
 function wholeEntries(stored: unknown): unknown[] {
   const value = open(stored);
   if (!isRecord(value)) return [];
-  return Array.isArray(value) ? value.flat() : Object.values(value).flatMap(wholeEntries);
+  return Array.isArray(value) ? value : Object.values(value).flatMap(wholeEntries);
 }
 
 const fieldsOf = (entry: unknown) => (isRecord(entry) ? Object.keys(entry) : [typeof entry]);

@@ -13,7 +13,13 @@ import {
   periodOf,
   readStorage,
 } from "./kept-entries.ts";
-import { bringCopyOfStoreBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
+import {
+  bringCopyOfStoreBack,
+  copyAllStores,
+  isOfStores,
+  listKeptStores,
+  whenStored,
+} from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 import { countLost, describe, hasEntries, isKnown, lacks } from "./stored-entries.ts";
@@ -46,7 +52,8 @@ function loadAnew(): void {
   isLeaving = true;
   // The browser may never answer where the former page has ended as it kept something. The next page takes over the notes.
   const patience = new Promise((end) => setTimeout(end, beginMs));
-  void Promise.race([changeKept(() => {}), patience]).finally(() => {
+  const isKept = Promise.all([changeKept(() => {}), whenStored()]);
+  void Promise.race([isKept, patience]).finally(() => {
     loadAndGoOn();
     // The app may ask the user first, who stays.
     setTimeout(() => (mayStay = true), beginMs);
@@ -207,7 +214,7 @@ export function keepStoredLists(): () => void {
     timer = undefined;
     const present = readStorage();
     const hasFailed = failedAt > updatedAt() && isEmptied();
-    const page = { hasFailed, since: performance.timeOrigin };
+    const page = { hasFailed, isUsed: usedAt > updatedAt() };
     // The code has gone meanwhile, and what stands there is that of another version.
     void giveBack(async (kept, copies) =>
       isLeaving ? {} : judgeCode(kept, copies, present, page),
