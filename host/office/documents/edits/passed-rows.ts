@@ -2,7 +2,11 @@ import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/add
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
 import { hasFigure, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { isTotalAt, moveSpan, type Span } from "#bridge/shared/office/formula/moves.ts";
-import { findInputs } from "#bridge/shared/office/formula/references.ts";
+import {
+  findInputs,
+  rewriteReferences,
+  sheetOfPrefix,
+} from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   formulaIn,
@@ -17,7 +21,7 @@ interface AddedRows {
   sheet: number;
   /** So many rows stood above them before. */
   row: number;
-  rows: unknown[];
+  rows: unknown[][];
 }
 
 /** Which formulas leave new last rows out, as only the model knows whether they should. */
@@ -82,6 +86,42 @@ function findClosing(workbook: Workbook, changed: number, last: number): string[
       }),
     ),
   );
+}
+
+/**
+ * An item that is new in January and in the summary goes on there with the formulas above it, also with =Feb!B6, where
+ * February has its total. `workbook` has all new rows, and still those to be deleted.
+ */
+export function describeOldReads(
+  added: (AddedRows & { shift: number })[],
+  workbook: Workbook,
+): string[] {
+  const indexes = sheetIndexes(workbook);
+  const isNew = (index: number, at: number) =>
+    added.some(({ sheet, row, shift, rows }) => {
+      const first = row + shift;
+      return sheet === index && at >= first && at < first + rows.length;
+    });
+  const lines = new Map<string, string>();
+  for (const { sheet: own, row, shift, rows } of added)
+    for (const [offset, given] of rows.entries())
+      for (const [col, { text }] of (workbook[own]!.grid[row + shift + offset] ?? []).entries()) {
+        if ((given[col] ?? null) !== null || !isFormulaText(text)) continue;
+        rewriteReferences(text, (reference) => {
+          const { prefix, from, to } = reference;
+          const index = indexes.get(sheetOfPrefix(prefix)?.toLowerCase() ?? "") ?? own;
+          const isOld = !to && from.row && !from.row.mark && !isNew(index, from.row.at);
+          const [name, other] = [own, index].map((each) => JSON.stringify(workbook[each]!.name));
+          const key = `${name} ${other}`;
+          if (index !== own && isOld && !lines.has(key))
+            lines.set(
+              key,
+              `A new row of ${name} goes on with ${text}, but ${other} has no new row there. Correct it, and others like it, if that is another entry.`,
+            );
+          return reference;
+        });
+      }
+  return [...lines.values()];
 }
 
 /** As in other programs, SUM(Jan:Mar!B6) goes on reading row 6 when rows of these sheets have moved. */

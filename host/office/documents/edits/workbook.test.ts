@@ -781,6 +781,25 @@ test.each([1, 3, 4, 5])(
   },
 );
 
+test("the model hears where a new row of a summary reads an old one, as the total of another month", async () => {
+  const headers = ["Item", "Jan", "Feb"];
+  const year = { name: "Year", headers, rows: [["Rent", "=Jan!B2", "=Feb!B2"]] };
+  const months = ["Jan", "Feb"].map((name) => ({
+    name,
+    headers: ["Item", "Cost"],
+    rows: [["Rent", 50]],
+    totals: ["Cost"],
+  }));
+  const built = buildXlsxFromToolInput({ sheets: [year, ...months] });
+  const tree = await parseOfficeWorkbook(await generateOfficeWorkbook(built));
+  const row = { sheet: "Year", after_row: 2, cells: ["Vet", null, null] };
+  const inMonth = (sheet: string) => ({ sheet, after_row: 2, cells: ["Vet", 120] });
+  expect(changeWorkbook(tree, [inMonth("Jan"), row]).replaced).toEqual([
+    expect.stringContaining('=Feb!B3, but "Feb" has no new row there'),
+  ]);
+  expect(changeWorkbook(tree, [inMonth("Jan"), inMonth("Feb"), row]).replaced).toEqual([]);
+});
+
 test("the sum of two new subtotals is refused until they can be read", async () => {
   const subtotals = [
     { after_row: 3, cells: ["Haus", null, null, "=SUM(D2:D3)"] },

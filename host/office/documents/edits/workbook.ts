@@ -59,7 +59,7 @@ import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { inCurrency } from "./currency.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
-import { describePassedRows, describeSpans } from "./passed-rows.ts";
+import { describeOldReads, describePassedRows, describeSpans } from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -107,7 +107,8 @@ export function changeWorkbook(
   const added = findNewRows(steps, before);
   // All are there before they are filled: else their formulas would read other rows than those of their own number.
   const spaced = added.toReversed().reduce(makeRoom, before);
-  const changed = deleted.reduce(takeStep, added.reduce(fillRows, spaced));
+  const filled = added.reduce(fillRows, spaced);
+  const changed = deleted.reduce(takeStep, filled);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
@@ -116,6 +117,7 @@ export function changeWorkbook(
     ...findLostResults(opened, changed),
     ...findUncountedTexts(changed, { before: opened }),
     ...describePassedRows(added, workbook),
+    ...describeOldReads(added, filled.workbook),
     ...describeSpans(
       [...added, ...deleted].map(({ sheet }) => sheet),
       workbook,
