@@ -1,5 +1,4 @@
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { apps, closeDatabase, db } from "#host/core/database/index.ts";
 import {
@@ -56,9 +55,8 @@ export async function resetAll(services: AppServices, window: WindowEndpoint): P
     resetUserData(getUserDataPath());
     resetAppsFolderCache();
     log.info("database and settings deleted.");
-    const removable = await listRemovable(folders, needed);
     const remaining: string[] = [];
-    for (const folder of new Set([...removable, ...(await listDefaultFolder())]))
+    for (const folder of new Set(await listRemovable(folders, needed)))
       await discardFolder(folder).catch((error: unknown) => {
         log.error(`Could not delete ${folder}:`, error);
         remaining.push(folder);
@@ -85,13 +83,19 @@ async function stopAllServers(servers: AppServers): Promise<void> {
   log.info("all running apps stopped.");
 }
 
-/** A folder that the user has only pointed to stays: it may have been there long before. */
+/**
+ * A folder that the user has only pointed to stays: it may have been there long before. So do the files
+ * that he kept when he deleted their app.
+ */
 async function listMadeFolders(): Promise<string[]> {
   const made = [ensureDefaultWorkspace()];
   for (const app of db.select().from(apps).all()) {
     const folder = resolveAppDirectory(app);
     const isMade =
-      app.type === "chat" ? !(await isInChosenFolder(app)) : isInsideAppsFolder(folder);
+      app.type === "chat"
+        ? !(await isInChosenFolder(app))
+        : // The second are from before the user chose another folder for his apps.
+          isInsideAppsFolder(folder) || dirname(folder) === getDefaultAppsFolder();
     if (isMade) made.push(folder);
   }
   return made;
@@ -105,11 +109,4 @@ async function listRemovable(folders: string[], needed: readonly string[]): Prom
       (error: unknown) => log.warn("Not removed:", error),
     );
   return removable;
-}
-
-/** Also what no project is known of. */
-async function listDefaultFolder(): Promise<string[]> {
-  const folder = getDefaultAppsFolder();
-  const names = await readdir(folder).catch(() => []);
-  return names.map((name) => join(folder, name));
 }

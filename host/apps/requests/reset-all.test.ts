@@ -39,7 +39,9 @@ test("a reset takes the apps, the database and the settings, and nothing else", 
   await host.window.request(appContracts.createChatProject, notes);
   const imported = host.add("elsewhere/blog", { "a.txt": "" });
   const documents = host.add("documents", { "b.txt": "" }, { type: "chat" });
-  host.folder("user-data/Morvint Studio/Projects/Apps/old", { "c.txt": "" });
+  host.add("user-data/Morvint Studio/Projects/Apps/before-the-move", { "d.txt": "" });
+  // Its app was deleted before, and the user wanted to keep the files.
+  host.folder("user-data/Morvint Studio/Projects/Apps/kept", { "c.txt": "" });
   db.insert(apps).values({ name: "broken", path: "" }).run();
 
   expect(await host.window.request(systemContracts.resetAll, undefined)).toEqual([
@@ -50,7 +52,7 @@ test("a reset takes the apps, the database and the settings, and nothing else", 
   // Folders that the user has chosen stay.
   expect(existsSync(join(imported.folder, "a.txt"))).toBe(true);
   expect(existsSync(join(documents.folder, "b.txt"))).toBe(true);
-  expect(readdirSync(getDefaultAppsFolder())).toEqual([]);
+  expect(readdirSync(getDefaultAppsFolder())).toEqual(["kept"]);
   expect(() => db.select().from(apps).all()).toThrow("Database not initialized");
   expect(readdirSync(getUserDataPath()).filter((name) => name.includes("morvint.db"))).toEqual([]);
   expect(readSettings().customAppsFolder).toBeUndefined();
