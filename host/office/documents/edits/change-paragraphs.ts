@@ -74,16 +74,6 @@ export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph):
   return { ...paragraph, ...look, text: undefined, children };
 }
 
-/** An old item stands as much deeper as it is written deeper than in the quote. */
-export function withDepth({ deeper = 0 }: { deeper?: number }, paragraph: Paragraph): Paragraph {
-  const { numbering } = paragraph;
-  if (!numbering || !deeper) return paragraph;
-  return {
-    ...paragraph,
-    numbering: { ...numbering, level: Math.max(0, (numbering.level ?? 0) + deeper) },
-  };
-}
-
 const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
   !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;

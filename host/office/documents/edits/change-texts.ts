@@ -1,5 +1,6 @@
 // Changes the texts of a parsed file wherever they stand. All that is not touched stays the very same
 // object, so that the codec copies it from the file.
+import { isDeepStrictEqual } from "node:util";
 import type {
   DocumentBlock,
   DocumentTree,
@@ -18,7 +19,6 @@ import {
   createBlock,
   createParagraph,
   type Models,
-  withDepth,
   writeParagraph,
 } from "./change-paragraphs.ts";
 import { runsOf, saysNothingNew } from "./emphasis.ts";
@@ -72,11 +72,13 @@ function changeBlocks(
     const add = (
       { numbering, runs = [] }: ChangedParagraph,
       write: (list?: Paragraph["numbering"]) => Paragraph,
+      before?: Paragraph["numbering"],
     ): ParagraphBlock => {
       if (!numbering) return { paragraph: write() };
       const paragraph: Paragraph = { numbering, children: runs };
       items.set(paragraph, {
         numbering,
+        old: before,
         settle: (list) => Object.assign(paragraph, write(list)),
       });
       return { paragraph };
@@ -106,9 +108,9 @@ function changeBlocks(
       taken.add(each.from);
       const { heading, numbering, bullet } = old.paragraph;
       const isAlike = (numbering ?? bullet) && isOrdered(each.numbering) === isOrdered(numbering);
-      if (each.numbering && !heading && !isAlike)
-        return [add(each, (list) => ({ ...writeParagraph(old.paragraph, each), numbering: list }))];
-      const paragraph = withDepth(each, writeParagraph(old.paragraph, each));
+      const paragraph = writeParagraph(old.paragraph, each);
+      if (each.numbering && !heading && (!isAlike || each.isMoved))
+        return [add(each, (list) => ({ ...paragraph, numbering: list }), numbering)];
       if (each.numbering) items.set(paragraph, { numbering: each.numbering });
       if (paragraph !== old.paragraph) return [{ paragraph }];
       if (each.isWritten) repeated.add(old);
@@ -178,6 +180,7 @@ export function changeDocumentTexts(tree: DocumentTree, change: ChangeParagraphs
   if (sections === tree.sections && margins === tree.margins) return tree;
   const changed = { ...tree, sections, margins };
   const renumbered = settleItems(paragraphsOf(tree), paragraphsOf(changed), items, tree.numbering);
+  if (isDeepStrictEqual([sections, margins], [tree.sections, tree.margins])) return tree;
   return { ...changed, renumbered: [...(tree.renumbered ?? []), ...renumbered] };
 }
 

@@ -454,6 +454,32 @@ test("a clause that is written anew has the depths of its new text", async () =>
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(replace);
 });
 
+test.each(["# Board", "0 Board"])(
+  "points that are written anew without the depth of their list stay in it: %s",
+  async (title) => {
+    const file = await fileOf(title, "1 It has", "2 a head", "1 It meets", "0 End");
+    const find = "  1. It has\n    1. a head\n  2. It meets";
+    const replace = "1. It has now\n   1. a head\n   2. a clerk\n2. It meets\n3. It votes";
+    const { text } = await change(file, { find, replace });
+    expect([...text.matchAll(/number: (.*?) -->/g)].map(([, number]) => number)).toEqual([
+      "§ 1",
+      "1.1",
+      "(a)",
+      "(b)",
+      "1.2",
+      "1.3",
+      "§ 2",
+    ]);
+  },
+);
+
+test("a point that can only stay where it is was not changed", async () => {
+  const file = await fileOf("0 Use", "0 Price");
+  await expect(change(file, { find: "2. Price", replace: "  2. Price" })).rejects.toThrow(
+    "changes nothing",
+  );
+});
+
 test("a clause that is written anew with fewer points stays the same clause", async () => {
   const point = "The buyer shall pay the whole price at once";
   const file = await fileOf("0 Use", "0 Price", `1 ${point}`, "2 500 now", "1 Duty");

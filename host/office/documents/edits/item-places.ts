@@ -13,6 +13,8 @@ type Numbering = NonNullable<Paragraph["numbering"]>;
 export interface WrittenItem {
   /** With its own number and depth, as they are written. */
   numbering: Numbering;
+  /** Where it stood before, which the new text may leave out: in Markdown, a list by itself has no depth. */
+  old?: Numbering;
   /** For a new one, which takes its place with it. */
   settle?(numbering: Numbering): void;
 }
@@ -65,7 +67,7 @@ class Reading {
     for (const [at, paragraph] of this.#paragraphs.entries()) {
       this.#at = at;
       const item = this.#items.get(paragraph);
-      item?.settle?.(this.#choose(paragraph, item.numbering));
+      item?.settle?.(this.#choose(paragraph, item));
       this.#open.delete(paragraph);
       const { count = item?.numbering.start } = this.#counter.next(this.#placeOf(paragraph)) ?? {};
       if (item?.settle && count !== item.numbering.start)
@@ -92,7 +94,7 @@ class Reading {
   }
 
   /** The list with the nearest reading, and among equal ones the nearest list. */
-  #choose(item: Paragraph, written: Numbering): Numbering {
+  #choose(item: Paragraph, { numbering: written, old }: WrittenItem): Numbering {
     const { isOrdered, start = 1 } = written;
     const above = this.#paragraphs.slice(0, this.#at).toReversed();
     const below = this.#paragraphs.slice(this.#at + 1);
@@ -107,11 +109,12 @@ class Reading {
 
     const used = [above, below].flatMap((side) => this.#placesIn(side));
     const deeper = level > 0 ? used.map((numbering) => ({ ...numbering, level })) : [];
-    const readings = [...used, ...deeper].flatMap((numbering) => {
+    const readings = [...used, ...deeper, ...(old ? [old] : [])].flatMap((numbering) => {
       const place = this.#placeOf({ numbering });
       const count = place && this.#counter.peek(place);
       if (Boolean(isOrdered) !== (count !== undefined)) return [];
       const depths = [level, levelOf(written)];
+      if (numbering === old) depths.push(levelOf(old));
       if (chapter && chapter.listId === place?.listId) depths.push(chapter.level + 1);
       const distance = Math.min(...depths.map((each) => Math.abs(levelOf(numbering) - each)));
       // A 1 may begin a list anywhere, and so says nothing of its depth.

@@ -14,8 +14,8 @@ import {
 export interface ChangedParagraph extends LineLook {
   text: string;
   from: number;
-  /** So much deeper it is written than in the quote. */
-  deeper?: number;
+  /** It is written at another depth than in the quote. */
+  isMoved?: boolean;
   /** The paragraph stands beside the old one, which may still come. */
   isNew?: boolean;
   /** All of it stands in the new text, also where that says what the old one did. */
@@ -154,7 +154,7 @@ function lineBefore(text: string, at: number): string {
 /** Also at either end of the text. */
 const isBreak = (sign = "\n") => sign === "\n" || sign === paragraphEnd;
 
-type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "deeper" | "isWritten">;
+type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew" | "isMoved" | "isWritten">;
 
 /**
  * Finds for each new line the old paragraph that it changes. Empty ones between those stay: Markdown does
@@ -200,9 +200,9 @@ function placeLines(
     }));
     last = place;
     const [depth, written] = [depthAt(place), line.numbering?.level];
-    const deeper = depth === undefined || written === undefined ? undefined : written - depth;
+    const isMoved = depth !== undefined && written !== undefined && written !== depth;
     const losesSign = line.losesSign && !(isQuotedPlain && place === 0);
-    return [...empty, { ...line, from: first + place, deeper, losesSign }];
+    return [...empty, { ...line, from: first + place, isMoved, losesSign }];
   });
 }
 
