@@ -26,3 +26,10 @@ export const modelLabel = ({ provider, name }: { provider: string; name: string 
 export function isCustomProviderId(providerId: string): boolean {
   return providerId.startsWith(CUSTOM_PROVIDER_ID_PREFIX);
 }
+
+/**
+ * On the user's own machine, or a server that he has chosen himself. What he shows to its models, he may want
+ * nobody else to read.
+ */
+export const isOwnProvider = (providerId: string): boolean =>
+  isCustomProviderId(providerId) || ["ollama", "lmstudio"].includes(providerId);

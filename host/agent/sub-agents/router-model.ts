@@ -1,5 +1,5 @@
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
-import { isCloudProvider } from "#host/models/catalog/built-in-providers.ts";
+import { isOwnProvider } from "#bridge/shared/models/providers.ts";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 
 /** Whoever lets only his own machine or server read a chat has let no other provider read its files. */
@@ -7,5 +7,5 @@ export function routerModelOf({
   settings: { routerModel },
   selectedModel: { provider },
 }: TurnToolContext): ModelSelection | undefined {
-  return isCloudProvider(provider) || routerModel?.provider === provider ? routerModel : undefined;
+  return isOwnProvider(provider) && routerModel?.provider !== provider ? undefined : routerModel;
 }

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
+import { isOwnProvider } from "#bridge/shared/models/providers.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
@@ -10,7 +11,6 @@ import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { loadChat } from "#host/chat/records/load-chat.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
-import { isCloudProvider } from "#host/models/catalog/built-in-providers.ts";
 import {
   createTask,
   findTask,
@@ -205,7 +205,7 @@ async function askForTask(
 /** The default model could be in the cloud, and read there what the user shows only to one of his own. */
 function findOwnModel(chatId: number): TaskRow["modelSelection"] {
   const { modelSelection } = loadChat(chatId);
-  return modelSelection && !isCloudProvider(modelSelection.provider) ? modelSelection : null;
+  return modelSelection && isOwnProvider(modelSelection.provider) ? modelSelection : null;
 }
 
 /**

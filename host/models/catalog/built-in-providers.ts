@@ -85,10 +85,6 @@ export const CLOUD_PROVIDERS: readonly LanguageModelProvider[] = cloudProviders.
   type: "cloud",
 }));
 
-/** The others are on the user's own machine, or a server that he has chosen himself. */
-export const isCloudProvider = (id: string): boolean =>
-  cloudProviders.some((provider) => provider.id === id);
-
 export const LOCAL_PROVIDERS: readonly LanguageModelProvider[] = [
   { id: "ollama", name: "Ollama", hasFreeTier: true, type: "local" },
   { id: "lmstudio", name: "LM Studio", hasFreeTier: true, type: "local" },

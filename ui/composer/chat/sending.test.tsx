@@ -82,6 +82,16 @@ test("a slow classifier lets neither a second Enter repeat the files nor a later
   expect(turns[0]?.requestedChatMode).toBeNull();
 });
 
+test("a prompt for a local model is shown to no classifier", async () => {
+  const host = new ComposerHost();
+  host.settings.selectedModel = { provider: "ollama", name: "qwen3:8b" };
+  host.answer(chatContracts.classifyMode, () => ({ mode: "ask" }) as const);
+  await host.openChat(null);
+  await type("Why?{Enter}");
+  expect((await host.machines.turns())[0]?.requestedChatMode).toBeNull();
+  expect(host.requests.map(([channel]) => channel)).not.toContain("chat:classify-mode");
+});
+
 test("a refused turn comes back in front of what was typed since; a stored or queued one does not", async () => {
   const host = new ComposerHost();
   const { chatId } = await host.openChat();

@@ -1,6 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { isOwnProvider } from "#bridge/shared/models/providers.ts";
+import type { ChatMode, ModelSelection } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { ChatSubmitRequest } from "#ui/shared/chat-stream/chat-stream.ts";
 import { type ChatStreamControls, refusalOf } from "#ui/shared/chat-stream/use-chat-stream.ts";
@@ -40,7 +41,7 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
   const store = useStore();
   const openNewChat = useOpenNewChat();
   const appId = useAtomValue(selectedAppIdAtom);
-  const { isLoading, selectedMode, storedChatMode } = useChatModeSelection(chatId);
+  const { isLoading, selectedMode, selectedModel, storedChatMode } = useChatModeSelection(chatId);
   const planSwitch = usePlanSwitch(chatId, isLoading ? null : selectedMode);
   const findNewProposal = useNewProposal(chatId);
   const selection = usePreviewSelection();
@@ -96,7 +97,7 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
       await editsSaved;
       const mode = isLoading
         ? null
-        : (storedChatMode ?? (await classifyPromptMode(request.prompt)));
+        : (storedChatMode ?? (await classifyPromptMode(request.prompt, selectedModel)));
       // Who waits for the end of an answer may be faster than the changes that it proposes.
       if (selectedMode === "build" && !request.isSpoken && (await findNewProposal()))
         request.onSettled?.({ success: false });
@@ -151,9 +152,12 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
 
 const classifierTimeoutMs = 1500;
 
-/** Null leaves the choice to the host. */
-async function classifyPromptMode(prompt: string): Promise<ChatMode | null> {
-  if (prompt.trim() === "") return null;
+/** Null leaves the choice to the host. The classifier is a service elsewhere, which reads the prompt. */
+async function classifyPromptMode(
+  prompt: string,
+  model: ModelSelection | undefined,
+): Promise<ChatMode | null> {
+  if (prompt.trim() === "" || (model && isOwnProvider(model.provider))) return null;
   const { promise, resolve } = Promise.withResolvers<ChatMode | null>();
   const timer = setTimeout(() => resolve(null), classifierTimeoutMs);
   ipcClient.chat.classifyMode({ prompt }).then(
