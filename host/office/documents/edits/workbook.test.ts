@@ -781,6 +781,31 @@ test.each([1, 3, 4, 5])(
   },
 );
 
+test("new rows of a table read those of another one that are added with them", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const costs = [50, 90, 30];
+  const rowsOf = {
+    Jan: costs,
+    Year: costs.map((result, at) => ({ formula: `Jan!A${at + 2}`, result })),
+  };
+  for (const [name, values] of Object.entries(rowsOf))
+    workbook.addWorksheet(name).addTable({
+      name: `T${name}`,
+      ref: "A1",
+      headerRow: true,
+      columns: [{ name: "Cost" }],
+      rows: values.map((value) => [value]),
+    });
+  const file = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const changes = [7, 8, 9].flatMap((cost) => [
+    { sheet: "Jan", after_row: 2, cells: [cost] },
+    { sheet: "Year", after_row: 2, cells: [null] },
+  ]);
+  const year = changeWorkbook(file, changes).tree.worksheets[1]!;
+  const values = year.rows.map(({ cells }) => cells[0]!.value);
+  expect(values).toEqual(["Cost", 50, 7, 8, 9, 90, 30]);
+});
+
 test("the model hears where a new row of a summary reads an old one, as the total of another month", async () => {
   const headers = ["Item", "Jan", "Feb"];
   const year = { name: "Year", headers, rows: [["Rent", "=Jan!B2", "=Feb!B2"]] };

@@ -107,7 +107,7 @@ export function changeWorkbook(
   const added = findNewRows(steps, before);
   // All are there before they are filled: else their formulas would read other rows than those of their own number.
   const spaced = added.toReversed().reduce(makeRoom, before);
-  const filled = added.reduce(fillRows, spaced);
+  const filled = added.reduce(fillRows, continueTables(spaced, added));
   const changed = deleted.reduce(takeStep, filled);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
@@ -502,6 +502,30 @@ function makeRoom(computed: ComputedWorkbook, added: NewRows): ComputedWorkbook 
     } as const;
     return moveWorkbook(before, index, move, areFirst ? at : rowIn(sheet, at));
   }, computed);
+}
+
+/** In tables, new rows have got their formulas when those of other sheets were not there yet. */
+function continueTables(computed: ComputedWorkbook, added: NewRows[]): ComputedWorkbook {
+  const workbook = computed.workbook.map((sheet, index) => {
+    const cells = added
+      .filter((each) => each.sheet === index)
+      .flatMap(({ row, shift, rows }) => [...rows.keys()].map((at) => row + shift + at))
+      .flatMap((row) =>
+        (sheet.grid[row] ?? []).flatMap((cell, col) =>
+          isFormula(cell) && cell.text.includes("!") ? { row, col, cell } : [],
+        ),
+      );
+    const emptied = cells.map((each) => ({ ...each, cell: { ...each.cell, text: "" } }));
+    const grid = cells.reduce(
+      (before, { cell, ...at }) => {
+        const next = continueColumn(before, at);
+        return placeCells(before, [{ ...at, cell: next ? { ...next, style: cell.style } : cell }]);
+      },
+      placeCells(sheet.grid, emptied),
+    );
+    return cells.length > 0 ? { ...sheet, grid } : sheet;
+  });
+  return { ...computed, workbook };
 }
 
 /** Each goes on with the row beside it. */
