@@ -1,6 +1,7 @@
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { changedFields } from "#ui/shared/changed-fields.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
@@ -18,6 +19,9 @@ export function SidebarTaskDialog(props: TaskDialogProps) {
   const { task, ...dialog } = props;
   const { t } = useTranslator("home");
   const state = useTaskForm(props, { presets: sidebarSchedulePresets, keptAs: "task" });
+  const project =
+    useApps().apps.find(({ id }) => id === task?.projectId)?.name ??
+    t("automation.tasks.defaultChatProject");
   const save = useAction(
     (fields: typeof state.fields) =>
       task
@@ -58,6 +62,7 @@ export function SidebarTaskDialog(props: TaskDialogProps) {
       }}
     >
       <WhatAndWhenFields state={state} />
+      <p className="text-small text-2">{t("automation.tasks.project2", { project })}</p>
       <ModelField state={state} />
       <McpServersField state={state} />
     </FormDialog>

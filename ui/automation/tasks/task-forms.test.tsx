@@ -20,6 +20,8 @@ test("the page's form shows a schedule, whatever was begun in the sidebar's", as
     );
   }
   const { screen } = await renderWithToasts(() => <Forms />);
+  // It works there, also while another project is open.
+  await expect.element(screen.getByText("Project: Default chat project")).toBeVisible();
   await screen.getByRole("radio", { name: /30 days/ }).click();
   await screen.getByRole("button", { name: "Cancel" }).click();
   await expect.element(screen.getByRole("radio", { name: /Weekly/ })).toBeVisible();
