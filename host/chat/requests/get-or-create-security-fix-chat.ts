@@ -26,6 +26,7 @@ export function registerGetOrCreateSecurityFixChat(): void {
           appId,
           title: titleFor(findings),
           initialChatMode: modeForFixes(review),
+          fromChatId: reviewChatId,
         });
         try {
           // The review may have been deleted while the chat was created.

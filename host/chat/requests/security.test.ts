@@ -21,7 +21,8 @@ const findingTag = ({ title, level, description }: Record<string, string>) =>
 test("the same findings of the latest review always lead to the same chat", async () => {
   const appId = host.addApp().id;
   addAnswer(host.addChat(appId), findingTag({ ...leak, title: "Older" }));
-  const reviewChatId = host.addChat(appId, { chatMode: "build" });
+  const modelSelection = { provider: "ollama", name: "own", effortLevel: "medium" } as const;
+  const reviewChatId = host.addChat(appId, { chatMode: "build", modelSelection });
   addAnswer(reviewChatId, findingTag(leak) + findingTag({ ...open, level: "Low" }));
   const fix = (...findings: SecurityFinding[]) =>
     window.request(getOrCreateSecurityFixChat, { appId, reviewChatId, findings });
@@ -32,6 +33,7 @@ test("the same findings of the latest review always lead to the same chat", asyn
   expect(await window.request(chatContracts.getChat, chatId)).toMatchObject({
     title: "Fix: Leaked key",
     chatMode: "build",
+    modelSelection,
   });
   const review = await window.request(getLatestSecurityReview, appId);
   expect([review.chatId, review.findings]).toEqual([

@@ -2,6 +2,7 @@ import { atom, useAtomValue } from "jotai";
 import { renderHook } from "vitest-browser-react";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { chatContracts } from "#bridge/contracts/chat.ts";
 import { securityContracts, type SecurityReview } from "#bridge/contracts/security.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
@@ -83,10 +84,11 @@ test("a long line of code leaves a finding's action inside the panel", async () 
 const isShownAtom = atom(true);
 const PanelWhileShown = () => useAtomValue(isShownAtom) && <SecurityPanel />;
 
-test("a review still runs after a look at something else", async () => {
+test("a review keeps the model of the chat beside it, and runs on after a look at something else", async () => {
   const { chat, screen, button } = await openPanel([], { panel: <PanelWhileShown /> });
   await button("Run review").click();
   await vi.waitFor(() => expect(chat.submitted()).toMatchObject([{ prompt: "/security-review" }]));
+  expect(chat.host.take(chatContracts.createChat)).toMatchObject([{ fromChatId: chat.chatId }]);
   chat.store.set(isShownAtom, false);
   await expect.element(screen.getByText("Security Review")).not.toBeInTheDocument();
   chat.store.set(isShownAtom, true);

@@ -54,7 +54,8 @@ export function useRunSecurityReview(appId: number, loadReview: () => Promise<un
   const createChat = useCreateChat();
   const beginOpening = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
-  const { selectedMode } = useChatModeSelection(useAtomValue(selectedChatIdAtom));
+  const besideChatId = useAtomValue(selectedChatIdAtom);
+  const { selectedMode } = useChatModeSelection(besideChatId);
   const [reviewedApps, setReviewedApps] = useAtom(reviewedAppsAtom);
   const end = () => setReviewedApps((apps) => withoutMember(apps, appId));
 
@@ -64,7 +65,9 @@ export function useRunSecurityReview(appId: number, loadReview: () => Promise<un
     try {
       // Who works in build mode gets versions, also of the fixes that follow.
       const initialChatMode = selectedMode === "build" ? selectedMode : undefined;
-      const chatId = await createChat({ appId, initialChatMode });
+      // Its model reads the whole code. Another one may be of somebody whom the user shows none of it.
+      const fromChatId = besideChatId ?? undefined;
+      const chatId = await createChat({ appId, initialChatMode, fromChatId });
       openChat(chatId);
       const onSettled = () => void loadReview().finally(end);
       streamMessage({ prompt: "/security-review", chatId, onSettled });

@@ -1,5 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { useRouter } from "@tanstack/react-router";
+import { useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import {
   gitHubOpsActorKey,
@@ -11,6 +12,7 @@ import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -32,6 +34,7 @@ export function useAiConflictResolution(appId: number) {
   const machines = useRemoteMachineManager();
   const chatStreams = useChatStreamManager();
   const createChat = useCreateChat();
+  const store = useStore();
   const router = useRouter();
   const { selectChatFrom } = useSelectChat();
 
@@ -50,7 +53,8 @@ export function useAiConflictResolution(appId: number) {
   async function createResolutionChat(claimId: string): Promise<number> {
     let chatId: number | undefined;
     try {
-      chatId = await createChat({ appId, initialChatMode: "local-agent" });
+      const fromChatId = store.get(selectedChatIdAtom) ?? undefined;
+      chatId = await createChat({ appId, initialChatMode: "local-agent", fromChatId });
       if (await isApplied({ type: "CONFLICT_RESOLUTION_STARTED", claimId, chatId })) return chatId;
       throw new Error(t("integrations.github.failedStartConflictResolution"));
     } catch (error) {
