@@ -70,15 +70,15 @@ function changeBlocks(
     refuseShownWords(paragraphs, changes ?? []);
     /** A new item gets its list and its looks once the whole document is known. */
     const add = (
-      { numbering, runs = [] }: ChangedParagraph,
+      { numbering, runs = [], from }: ChangedParagraph,
       write: (list?: Paragraph["numbering"]) => Paragraph,
-      before?: Paragraph["numbering"],
     ): ParagraphBlock => {
       if (!numbering) return { paragraph: write() };
       const paragraph: Paragraph = { numbering, children: runs };
+      const { heading, numbering: quoted } = paragraphs[from] ?? {};
       items.set(paragraph, {
         numbering,
-        old: before,
+        ...(!heading && { quoted }),
         settle: (list) => Object.assign(paragraph, write(list)),
       });
       return { paragraph };
@@ -110,7 +110,7 @@ function changeBlocks(
       const isAlike = (numbering ?? bullet) && isOrdered(each.numbering) === isOrdered(numbering);
       const paragraph = writeParagraph(old.paragraph, each);
       if (each.numbering && !heading && (!isAlike || each.isMoved))
-        return [add(each, (list) => ({ ...paragraph, numbering: list }), numbering)];
+        return [add(each, (list) => ({ ...paragraph, numbering: list }))];
       if (each.numbering) items.set(paragraph, { numbering: each.numbering });
       if (paragraph !== old.paragraph) return [{ paragraph }];
       if (each.isWritten) repeated.add(old);

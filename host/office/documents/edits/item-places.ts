@@ -13,8 +13,8 @@ type Numbering = NonNullable<Paragraph["numbering"]>;
 export interface WrittenItem {
   /** With its own number and depth, as they are written. */
   numbering: Numbering;
-  /** Where it stood before, which the new text may leave out: in Markdown, a list by itself has no depth. */
-  old?: Numbering;
+  /** Where the quoted line stands. The new text may leave out its depth, and so that of all items in it. */
+  quoted?: Numbering;
   /** For a new one, which takes its place with it. */
   settle?(numbering: Numbering): void;
 }
@@ -94,27 +94,28 @@ class Reading {
   }
 
   /** The list with the nearest reading, and among equal ones the nearest list. */
-  #choose(item: Paragraph, { numbering: written, old }: WrittenItem): Numbering {
+  #choose(item: Paragraph, { numbering: written, quoted }: WrittenItem): Numbering {
     const { isOrdered, start = 1 } = written;
     const above = this.#paragraphs.slice(0, this.#at).toReversed();
     const below = this.#paragraphs.slice(this.#at + 1);
     const last = above.find((each) => /\S/.test(textOf(runsOf(each))));
     const lastLevel = last?.numbering && !last.heading ? levelOf(last.numbering) : Infinity;
-    const shift = this.#shiftIn(above) ?? this.#shiftIn(below) ?? 0;
-    const level = Math.min(lastLevel + 1, Math.max(0, levelOf(written) + shift));
+    const shift = this.#shiftIn(above) ?? this.#shiftIn(below);
+    const level = Math.min(lastLevel + 1, Math.max(0, levelOf(written) + (shift ?? 0)));
     const isBelowItem = last?.numbering?.isOrdered && lastLevel === level;
     // In Markdown, a list below a heading has no depth.
     const heading = levelOf(written) === 0 && above.find((each) => each.heading);
     const chapter = heading ? this.#placeOf(heading) : undefined;
 
+    const isOutdented = quoted && shift === undefined && levelOf(written) < levelOf(quoted);
+    const beside = isOutdented ? [quoted] : [];
     const used = [above, below].flatMap((side) => this.#placesIn(side));
     const deeper = level > 0 ? used.map((numbering) => ({ ...numbering, level })) : [];
-    const readings = [...used, ...deeper, ...(old ? [old] : [])].flatMap((numbering) => {
+    const readings = [...beside, ...used, ...deeper].flatMap((numbering) => {
       const place = this.#placeOf({ numbering });
       const count = place && this.#counter.peek(place);
       if (Boolean(isOrdered) !== (count !== undefined)) return [];
-      const depths = [level, levelOf(written)];
-      if (numbering === old) depths.push(levelOf(old));
+      const depths = [level, levelOf(written), ...beside.map(levelOf)];
       if (chapter && chapter.listId === place?.listId) depths.push(chapter.level + 1);
       const distance = Math.min(...depths.map((each) => Math.abs(levelOf(numbering) - each)));
       // A 1 may begin a list anywhere, and so says nothing of its depth.
