@@ -413,14 +413,19 @@ test.each([
     .toMatchObject({ orders });
 });
 
-test("a page that loads itself anew first saves the copies that it has begun", async () => {
-  await page.evaluate(inRecord("save({ name: 'Eva', photo: new Uint8Array(30_000_000) })"));
+test.each([
+  ["saves over a list", "save()"],
+  ["adds to it", "state.add([], 'more')"],
+])("what returning code %s before the page is told is taken back", async (_, change) => {
+  await page.evaluate(inRecord("save({ name: 'Anna' })"));
   const since = Date.now();
   await enterAndChange("localStorage.removeItem('orders')");
-  await returnCode({ since, at: Date.now() }, () => page.evaluate(inRecord("save()")));
-  expect((await listCopies()).map(({ example }) => example)).toContainEqual(
-    expect.stringContaining("Eva"),
-  );
+  const at = Date.now();
+  await changeCode(at + 1);
+  await returnCode({ since, at }, () => page.evaluate(inRecord(change)));
+  expect(await page.evaluate(inRecord("state.getAll()"))).toEqual([
+    { orders: [{ name: "Anna" }], version: 1 },
+  ]);
 });
 
 test("a restore brings a list back as the version had last left it", async () => {

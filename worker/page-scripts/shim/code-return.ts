@@ -9,7 +9,13 @@ import {
   periodOf,
   readStorage,
 } from "./kept-entries.ts";
-import { bringStoresBack, hasFiles, readReplacedStores, readStoredLists } from "./kept-stores.ts";
+import {
+  bringStoresBack,
+  hasFiles,
+  readReplacedStores,
+  readStoredLists,
+  whenStored,
+} from "./kept-stores.ts";
 import { countLost, hasEntries, hasParts, isEmpty, isGone, lacks } from "./stored-entries.ts";
 
 export interface Returned {
@@ -112,6 +118,11 @@ export async function followCode(
   const isBack = (one: State) => isOwn(one) || (hasParts(one.former) && isOfCode(one));
 
   const states = listStates(left.copies[0]!, former, present);
+  // This code may have begun before the page was told, with what the other one had left.
+  if (!hasFailed) await whenStored();
+  const begun = hasFailed ? [] : await readReplacedStores(period.at);
+  const isChanged = (one: State) => markOf(one.former) !== markOf(one.present);
+  const storesBegun = await bringStoresBack(begun.filter(isChanged).map(({ key }) => key));
   const stores = await readReplacedStores(left === period ? since : left.at);
   const back = states.filter(isBack);
   const storesBack = stores.filter(isBack);
@@ -161,7 +172,10 @@ export async function followCode(
       kept.others.push({ copy: period.copies[0]!, name: one.name, isHidden: true });
   kept.unjudged = await copies.add(period, next);
   kept.returned = hasFailed ? undefined : codeReturn;
-  return { entries: back.length > 0 ? next : undefined, isNew: storesLeft !== undefined };
+  return {
+    entries: back.length > 0 ? next : undefined,
+    isNew: (storesLeft ?? storesBegun) !== undefined,
+  };
 }
 
 /** Finds what changed code has taken away by itself as it began. */

@@ -227,7 +227,12 @@ export function keepStores(
     keepAsPageBegins(storeOf(this));
     return update.call(this, value);
   };
-  const { put: putForApp } = IDBObjectStore.prototype;
+  const { add: addForApp, put: putForApp } = IDBObjectStore.prototype;
+  // It may move a list there once more.
+  IDBObjectStore.prototype.add = function (...entry) {
+    keepAsPageBegins(this);
+    return addForApp.apply(this, entry);
+  };
   // Who names the key may have a whole list there.
   IDBObjectStore.prototype.put = function (...entry) {
     if (entry[1] === undefined) keepAsPageBegins(this);

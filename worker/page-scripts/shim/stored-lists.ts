@@ -13,13 +13,7 @@ import {
   periodOf,
   readStorage,
 } from "./kept-entries.ts";
-import {
-  bringCopyOfStoreBack,
-  copyAllStores,
-  isOfStores,
-  listKeptStores,
-  whenStored,
-} from "./kept-stores.ts";
+import { bringCopyOfStoreBack, copyAllStores, isOfStores, listKeptStores } from "./kept-stores.ts";
 import { beginLook } from "./look.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 import { countLost, describe, hasEntries, isKnown, lacks } from "./stored-entries.ts";
@@ -52,8 +46,7 @@ function loadAnew(): void {
   isLeaving = true;
   // The browser may never answer where the former page has ended as it kept something. The next page takes over the notes.
   const patience = new Promise((end) => setTimeout(end, beginMs));
-  const isKept = Promise.all([changeKept(() => {}), whenStored()]);
-  void Promise.race([isKept, patience]).finally(() => {
+  void Promise.race([changeKept(() => {}), patience]).finally(() => {
     loadAndGoOn();
     // The app may ask the user first, who stays.
     setTimeout(() => (mayStay = true), beginMs);
