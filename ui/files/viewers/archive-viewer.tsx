@@ -6,6 +6,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { formatByteSize } from "./byte-size.ts";
 import type { ViewedFile } from "./viewed-file.ts";
@@ -65,7 +66,9 @@ function renderEntry(_index: number, { name, isDirectory, uncompressedSize }: Ar
   return (
     <div className="flex h-control items-center gap-1.5 border-b px-3 text-3 icon-14">
       {isDirectory ? <Folder /> : <File />}
-      <span className="min-w-0 flex-1 truncate font-mono text-code text-1">{name}</span>
+      <span className="min-w-0 flex-1 truncate font-mono text-code text-1">
+        {revealTurned(name)}
+      </span>
       {!isDirectory && (
         <span className="text-small tabular-nums">{formatByteSize(uncompressedSize)}</span>
       )}
