@@ -61,6 +61,14 @@ const scheduledTaskSchema = z.object({
 });
 export type ScheduledTask = z.infer<typeof scheduledTaskSchema>;
 
+/**
+ * Its project was deleted. It would go on in the default one, where nobody looks for what it does, so the user chooses
+ * before.
+ */
+export const lacksProject = (
+  task: Pick<ScheduledTask, "enabled" | "lastStatus" | "projectId">,
+): boolean => !task.enabled && task.lastStatus === "needs_approval" && task.projectId === null;
+
 const taskPageSchema = z.object({
   items: z.array(scheduledTaskSchema),
   totalCount: z.number(),

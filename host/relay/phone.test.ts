@@ -11,6 +11,7 @@ import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createCard, listCards } from "#host/automation/planner/cards.ts";
 import { updateTask } from "#host/automation/tasks/records.ts";
+import { runTaskNow } from "#host/automation/tasks/run-task.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { db, languageModelProviders, languageModels, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
@@ -392,6 +393,20 @@ describe("what a phone asks for", () => {
     }
     await phone.request("task.schedule.delete", { id });
     expect(await list()).toEqual({ tasks: [] });
+  });
+
+  test("a task whose project was deleted stays paused until another one is chosen", async () => {
+    const app = host.addApp();
+    const { id, taskId } = await phone.request("task.schedule.create", {
+      workspaceId: `app_${app.id}`,
+    });
+    await host.window.request(appContracts.deleteApp, { appId: app.id });
+    const resume = { id, enabled: true };
+    expect(await phone.request("task.schedule.update", resume)).toMatchObject({ enabled: false });
+    await expect(runTaskNow(Number(taskId))).rejects.toThrow("choose another");
+    const workspaceId = `app_${host.addApp().id}`;
+    const changes = { ...resume, workspaceId };
+    expect(await phone.request("task.schedule.update", changes)).toMatchObject(changes);
   });
 });
 

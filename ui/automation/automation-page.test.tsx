@@ -88,10 +88,16 @@ test("a task whose project was deleted asks for another before it goes on", asyn
   tasks = [{ ...task(1), projectId: null, enabled: false, lastStatus: "needs_approval" }];
   const { screen, click } = await renderPage();
   await screen.getByRole("tab", { name: "Scheduled Tasks (1)" }).click();
+  host.answer(taskContracts.updateTask, ({ taskId }) => task(taskId));
   for (const button of ["Resume", "Run now"]) {
     await click(button);
-    await expect.element(screen.getByLabelText("Target project")).toBeVisible();
-    await click("Cancel");
+    const save = screen.getByRole("button", { name: "Save changes" });
+    await expect.element(save).toBeDisabled();
+    await screen.getByLabelText("Target project").click();
+    await screen.getByRole("option", { name: "Default chat project" }).click();
+    await save.click();
+    await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+    expect(host.take(taskContracts.updateTask)).toEqual([{ taskId: 1, enabled: true }]);
   }
 });
 

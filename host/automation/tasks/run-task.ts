@@ -1,6 +1,7 @@
 import { eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { lacksProject } from "#bridge/contracts/task.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { readInterruption, saysAnything } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -58,8 +59,14 @@ export const isAtWork = ({ lastStatus, lastChatId }: TaskRow): boolean =>
 
 /** For whoever wants a run at once. He may not have seen that there is one. */
 export async function runTaskNow(taskId: number): Promise<TaskRun> {
-  if (isAtWork(loadTask(taskId)))
+  const task = loadTask(taskId);
+  if (isAtWork(task))
     throw new VelkrinStudioError("This task is at work already.", ErrorKind.Conflict);
+  if (lacksProject(task))
+    throw new VelkrinStudioError(
+      `${task.lastResultSummary} The user first has to choose another in its settings.`,
+      ErrorKind.Precondition,
+    );
   return runTask(taskId);
 }
 

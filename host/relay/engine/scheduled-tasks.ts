@@ -1,8 +1,10 @@
 import { z } from "zod";
+import { lacksProject } from "#bridge/contracts/task.ts";
 import { validationError } from "#bridge/shared/errors.ts";
 import {
   createTask,
   deleteTask,
+  findTask,
   listNewestTasks,
   updateTaskIfExists,
 } from "#host/automation/tasks/records.ts";
@@ -39,11 +41,15 @@ export function createScheduledTask(payload: object) {
 export function updateScheduledTask(payload: Record<string, unknown>) {
   const taskId = readTaskId(payload);
   const { prompt, description, workspaceId, ...fields } = taskSchema.parse(payload);
-  const task = updateTaskIfExists(taskId, {
+  const changes = {
     ...fields,
     prompt: prompt ?? description,
     ...(workspaceId !== undefined && { projectId: readProject(workspaceId) }),
-  });
+  };
+  const former = findTask(taskId);
+  // The reply tells the phone that it is still paused.
+  if (former && lacksProject(former) && !changes.projectId) changes.enabled = false;
+  const task = updateTaskIfExists(taskId, changes);
   if (!task) throw validationError(`Task ${taskId} not found`);
   return toMobileTask(task);
 }

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { CirclePause, CirclePlay, MessageSquare, Pencil, Trash2, Zap } from "lucide-react";
 import { useState } from "react";
-import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { lacksProject, type ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -103,8 +103,6 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
 function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
   const { t } = useTranslator("home");
   const { id: taskId, enabled, lastChatId } = task;
-  // Its project was deleted. It would go on in the default one, where nobody looks for what it does.
-  const lacksProject = !enabled && task.lastStatus === "needs_approval" && task.projectId === null;
   const openChat = useOpenChat();
   const run = useAction(ipcClient.task.runTaskNow, {
     success: t("automation.tasks.taskStarted"),
@@ -118,7 +116,7 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
       <IconButton
         size="sm"
         label={t("automation.tasks.runNow")}
-        onClick={onFirstClick(() => (lacksProject ? onEdit(task) : run.mutate(taskId)))}
+        onClick={onFirstClick(() => (lacksProject(task) ? onEdit(task) : run.mutate(taskId)))}
       >
         <Zap />
       </IconButton>
@@ -133,7 +131,9 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
       <IconButton
         size="sm"
         label={enabled ? t("automation.tasks.pause") : t("automation.tasks.resume")}
-        onClick={() => (lacksProject ? onEdit(task) : update.mutate({ taskId, enabled: !enabled }))}
+        onClick={() =>
+          lacksProject(task) ? onEdit(task) : update.mutate({ taskId, enabled: !enabled })
+        }
       >
         {enabled ? <CirclePause /> : <CirclePlay />}
       </IconButton>

@@ -54,7 +54,7 @@ export function ScheduledTaskDialog({ onCreated, ...props }: ScheduledTaskDialog
       submitLabel={task ? t("automation.tasks.saveChanges") : t("automation.tasks.createTask")}
       size="lg"
       noValidate
-      canSubmit={state.isComplete}
+      canSubmit={state.isComplete && projectId !== null}
       isSaving={save.isPending}
       onSubmit={() => (state.problem ? showError(state.problem) : save.mutate())}
     >

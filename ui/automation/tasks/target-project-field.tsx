@@ -14,7 +14,8 @@ import { useAction } from "../use-action.ts";
 import { noProject, projectOption, useProjects } from "../use-projects.ts";
 
 interface TargetProjectFieldProps {
-  projectId: number;
+  /** Null until the user has chosen. */
+  projectId: number | null;
   onChange: (projectId: number) => void;
 }
 
@@ -31,6 +32,7 @@ export function TargetProjectField({ projectId, onChange }: TargetProjectFieldPr
       <Field label={t("automation.tasks.targetProject")}>
         <Select
           size="lg"
+          placeholder={t("files.tree.selectProject")}
           value={projectId}
           onValueChange={onChange}
           options={[

@@ -1,5 +1,5 @@
 // The part of the form that the page's dialog and the sidebar's have in common.
-import type { ScheduledTask } from "#bridge/contracts/task.ts";
+import { lacksProject, type ScheduledTask } from "#bridge/contracts/task.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { CountField } from "#ui/kit/count-field.tsx";
@@ -28,6 +28,7 @@ export type TaskFormState = ReturnType<typeof useTaskForm>;
 
 function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   const preset = scheduleMinutesToPreset(presets, task?.scheduleMinutes ?? null);
+  const asksForProject = task !== undefined && lacksProject(task);
   return {
     title: task?.title ?? "",
     prompt: task?.prompt ?? "",
@@ -36,8 +37,8 @@ function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
     mcpServerIds: task?.mcpServerIds ?? [],
     modelSelection: task?.modelSelection ?? null,
     // The sidebar's form has neither.
-    projectId: task?.projectId ?? noProject,
-    enabled: task?.enabled ?? true,
+    projectId: asksForProject ? null : (task?.projectId ?? noProject),
+    enabled: asksForProject || (task?.enabled ?? true),
   };
 }
 
