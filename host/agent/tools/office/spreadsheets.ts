@@ -196,7 +196,7 @@ export const createSpreadsheetTool = defineCreateTool(format, {
 export const editSpreadsheetTool = defineEditTool(editFormat, {
   summary: "Edit an existing Excel spreadsheet (.xlsx).",
   description:
-    'Edit an existing Excel spreadsheet (.xlsx). "changes" changes single cells and rows and leaves everything else as it is: take it for whatever the user has not asked to write anew. A file that a tool has written can also be regenerated from a template with corrected values/colors, or overwritten with custom sheets/csv/data.',
+    'Edit an existing Excel spreadsheet (.xlsx). "changes" changes single cells, rows and columns and leaves everything else as it is: take it for whatever the user has not asked to write anew. A file that a tool has written can also be regenerated from a template with corrected values/colors, or overwritten with custom sheets/csv/data.',
   input: z.object({
     filename: z.string().describe("Existing .xlsx file to edit"),
     changes: z
@@ -209,11 +209,13 @@ export const editSpreadsheetTool = defineEditTool(editFormat, {
           after_row: z.number().optional(),
           cells: z.array(value).optional(),
           delete_row: z.number().optional(),
+          new_column: optionalText,
+          delete_column: optionalText,
         }),
       )
       .optional()
       .describe(
-        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", amounts in another currency than before as "9.50 €", and formulas as "=B4*2"; the cell else keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow. { "new_sheet": {...} } adds a sheet, as create_spreadsheet takes one.',
+        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", amounts in another currency than before as "9.50 €", and formulas as "=B4*2"; the cell else keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. { "new_column": "F" } puts an empty column before F, such as a month before the total: pass it alone, read the file again, and fill it. { "delete_column": "F" }, also alone. Formulas, charts and totals follow. { "new_sheet": {...} } adds a sheet, as create_spreadsheet takes one.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

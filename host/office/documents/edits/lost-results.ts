@@ -1,6 +1,6 @@
 import { type CellRange, cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
+import { moveOwnCell } from "#bridge/shared/office/formula/moves.ts";
 import { findUnknownColumn } from "#bridge/shared/office/formula/names.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import {
@@ -41,8 +41,8 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
     const hadError = new Set(
       (before.values.get(id) ?? []).flatMap((values, row) =>
         values.flatMap((value, col) => {
-          const moved = value instanceof FormulaError && moveSpan([row, row], "row", moves);
-          return moved ? cellAddress({ row: moved[0], col }) : [];
+          const moved = value instanceof FormulaError && moveOwnCell({ row, col }, moves);
+          return moved ? cellAddress(moved) : [];
         }),
       ),
     );

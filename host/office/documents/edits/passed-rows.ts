@@ -124,7 +124,7 @@ export function describeOldReads(
   return [...lines.values()];
 }
 
-/** As in other programs, SUM(Jan:Mar!B6) goes on reading row 6 when rows of these sheets have moved. */
+/** As in other programs, SUM(Jan:Mar!B6) goes on reading B6 when rows or columns of these sheets have moved. */
 export function describeSpans(moved: number[], workbook: Workbook): string[] {
   const indexes = sheetIndexes(workbook);
   const readsMoved = (name: string | null) => {
@@ -142,7 +142,7 @@ export function describeSpans(moved: number[], workbook: Workbook): string[] {
       }),
     );
     return cells.length > 0
-      ? `Formulas that read several sheets at once have not followed the rows. Read them again, and correct those that mean another row now: ${cells.slice(0, 40).join(", ")} of ${JSON.stringify(name)}.`
+      ? `Formulas that read several sheets at once have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")} of ${JSON.stringify(name)}.`
       : [];
   });
 }

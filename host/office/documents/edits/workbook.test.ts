@@ -867,3 +867,28 @@ test("the model hears which formulas read several sheets whose rows have moved",
   const { replaced } = changeWorkbook(tree, [{ sheet: "Feb", after_row: 1, cells: ["Ice", 1] }]);
   expect(replaced).toEqual([expect.stringContaining('B2 of "All"')]);
 });
+
+test("a column is put before the total of a table, which formulas of other sheets go on reading", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const columns = ["Name", "Jan", "Total"].map((name) => ({ name }));
+  const rows = [["Rent", 900, { formula: "SUM(B2:B2)", result: 900 }]];
+  workbook.addWorksheet("Data").addTable({ name: "Costs", ref: "A1", columns, rows });
+  workbook.addWorksheet("All").getCell("A1").value = { formula: "Data!C2", result: 900 };
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const edit = async (file: Uint8Array, ...changes: WorkbookChange[]) =>
+    generateOfficeWorkbook(changeWorkbook(await parseOfficeWorkbook(file), changes).tree);
+  const added = await edit(bytes, { new_column: "C" });
+  // Without a text in each header, programs repair the file, and the table is lost.
+  expect(officeTreeToText(await parseOfficeWorkbook(added))).toContain("C1: Column3 | D1: Total");
+  const filled = await edit(added, { cell: "C1", value: "Feb" }, { cell: "C2", value: 50 });
+  const text = officeTreeToText(await parseOfficeWorkbook(filled));
+  expect(text).toContain("C2: 50 | D2: =SUM(B2:C2) -> 950");
+  expect(text).toContain("A1: =Data!D2 -> 950");
+  const deleted = await parseOfficeWorkbook(await edit(filled, { delete_column: "b" }));
+  expect(officeTreeToText(deleted)).toContain("A1: =Data!C2 -> 50");
+
+  await expect(edit(bytes, { new_column: "C" }, { cell: "C1", value: "Feb" })).rejects.toThrow(
+    "alone",
+  );
+  await expect(edit(bytes, { new_column: "ZZ" })).rejects.toThrow('no column "ZZ"');
+});

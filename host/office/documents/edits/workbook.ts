@@ -32,6 +32,7 @@ import {
   blankCell,
   cellAt,
   type Grid,
+  gridWidth,
   isFormulaText,
   type PlacedCell,
   placeCells,
@@ -70,6 +71,9 @@ export interface WorkbookChange {
   after_row?: number;
   delete_row?: number;
   cells?: Value[];
+  /** The letters of its place. */
+  new_column?: string;
+  delete_column?: string;
 }
 
 interface ChangedWorkbook {
@@ -98,6 +102,18 @@ export function changeWorkbook(
 ): ChangedWorkbook {
   const loaded = readSheets(tree);
   const opened = openWorkbook(loaded);
+  const column = changes.find((change) => change.new_column ?? change.delete_column);
+  if (column) {
+    if (changes.length + newSheets.length > 1)
+      throw new Error(
+        "Nothing was changed: add or delete a column alone, and read the file again before all else.",
+      );
+    const index = opened.workbook.indexOf(findSheet(opened.workbook, column.sheet));
+    const changed = moveColumn(opened, index, column);
+    const { workbook, values } = changed;
+    const replaced = [...findLostResults(opened, changed), ...describeSpans([index], workbook)];
+    return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces: true };
+  }
   const steps = toSteps(changes, opened.workbook);
   refuseUnclearRows(steps, opened.workbook, newSheets);
   const styled = { ...opened, workbook: styleNewColumns(opened.workbook, steps) };
@@ -125,6 +141,19 @@ export function changeWorkbook(
     ...describeReplaced(steps, tree),
   ];
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
+}
+
+/** Overwritten instead, a total would be another column for formulas of other sheets, charts and names. */
+function moveColumn(
+  computed: ComputedWorkbook,
+  index: number,
+  { new_column: added, delete_column: deleted }: WorkbookChange,
+): ComputedWorkbook {
+  const at = parseCellAddress(`${added ?? deleted}1`)?.col ?? Infinity;
+  if (at >= gridWidth(computed.workbook[index]!.grid))
+    throw new Error(`There is no column ${JSON.stringify(added ?? deleted)}.`);
+  const like = added && at > 0 ? at - 1 : at;
+  return moveWorkbook(computed, index, { axis: "col", at, count: added ? 1 : -1 }, like);
 }
 
 interface NewRows extends Extract<Step, { kind: "add" }> {

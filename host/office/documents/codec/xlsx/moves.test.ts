@@ -116,7 +116,7 @@ test("all that a tree does not show follows inserted and deleted rows and column
     /\bs?q?ref="[^"]*"|<formula>[^<]*|\$C\$3:[^<]*|<x:(?:Row|Column)>\d+|ySplit="\d+"|<col [^/]*|<tableColumn id="\d" name="\w+"/g,
   );
   expect(found).toEqual([
-    'ref="A1:E7"',
+    'ref="A1:D7"',
     'ySplit="2"',
     '<col min="4" max="4" width="33" customWidth="1"',
     'sqref="C3:C7"',

@@ -47,7 +47,9 @@ export function writeSheet(
     changes.dataValidations = writeValidations(validations, root);
 
   const rowsAsRead = oldRows.map(({ row }) => row);
-  if (context.hasOldResults || !isSameData(sheet.rows, rowsAsRead)) {
+  // The new column of a table has no header yet.
+  const hasMoved = Boolean(sheet.moves?.length);
+  if (context.hasOldResults || hasMoved || !isSameData(sheet.rows, rowsAsRead)) {
     const rows = placeRows(sheet.rows);
     const tables = archive.relationships(path).filter(({ type }) => type === "table");
     for (const { target } of tables) nameTableHeaders(archive.xml(target), rows);
@@ -132,8 +134,9 @@ const textOfHeading = (value: CellValue | undefined) =>
  */
 function nameTableHeaders(table: XmlElement, rows: Map<number, PlacedRow>): void {
   const { ref = "", headerRowCount } = table.attributes;
-  const header = rows.get(Number(/\d+/.exec(ref)?.[0]))?.cells;
-  if (headerRowCount === "0" || !header) return;
+  const placed = rows.get(Number(/\d+/.exec(ref)?.[0]));
+  if (headerRowCount === "0" || !placed) return;
+  const header = placed.cells;
   const columns = childrenNamed(child(table, "tableColumns"), "tableColumn").map(
     ({ attributes: { name = "" } }, index) => {
       const column = columnFromOne(ref) + index;
@@ -151,6 +154,8 @@ function nameTableHeaders(table: XmlElement, rows: Map<number, PlacedRow>): void
     const isKept = isRichText(cell?.value) && textOfValue(cell?.value) === value;
     if (!isKept) header.set(column, { ...cell, formula: undefined, value });
   }
+  // Else the row of the file would be taken as it is.
+  placed.row = { ...placed.row, cells: [...header.values()] };
 }
 
 /** A table repeats the texts of its header cells, and a file where they differ counts as damaged. */
