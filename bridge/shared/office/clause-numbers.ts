@@ -97,11 +97,6 @@ export class ClauseCounter {
     this.#lists = lists;
   }
 
-  /** The number that a further paragraph would have there. */
-  peek(place: ListPlace): number | undefined {
-    return this.#countsAt(place)?.[place.level];
-  }
-
   #countsAt({ listId, level }: ListPlace) {
     const list = this.#lists[listId];
     const own = list?.levels[level];
@@ -117,14 +112,20 @@ export class ClauseCounter {
   }
 
   next(place: ListPlace | undefined): ClauseNumber | undefined {
-    const { listId, level } = place ?? { listId: 0, level: 0 };
+    const number = place && this.peek(place);
+    const counts = place && this.#countsAt(place);
+    if (!number || !counts) return undefined;
+    this.#begun.add(`${place.listId} ${place.level}`);
+    this.#counts.set(this.#lists[place.listId]!.design, counts);
+    return number;
+  }
+
+  /** The number that a further paragraph would have there. */
+  peek({ listId, level }: ListPlace): ClauseNumber | undefined {
     const list = this.#lists[listId];
     const own = list?.levels[level];
     const counts = this.#countsAt({ listId, level });
     if (!list || !own || !counts) return undefined;
-    this.#begun.add(`${listId} ${level}`);
-    this.#counts.set(list.design, counts);
-
     const shown = own.text.replaceAll(/%(\d)/g, (_, digit: string) => {
       const at = Number(digit) - 1;
       const format = list.levels[at]?.format ?? "";

@@ -70,15 +70,18 @@ function changeBlocks(
     refuseShownWords(paragraphs, changes ?? []);
     /** A new item gets its list and its looks once the whole document is known. */
     const add = (
-      { numbering, runs = [], from }: ChangedParagraph,
+      { numbering, runs = [], from, isBody }: ChangedParagraph,
       write: (list?: Paragraph["numbering"]) => Paragraph,
     ): ParagraphBlock => {
-      if (!numbering) return { paragraph: write() };
+      const near = paragraphs[from];
+      const quoted = near?.heading ? undefined : near?.numbering;
+      const written = numbering ?? (isBody ? quoted : undefined);
+      if (!written) return { paragraph: write() };
       const paragraph: Paragraph = { numbering, children: runs };
-      const { heading, numbering: quoted } = paragraphs[from] ?? {};
       items.set(paragraph, {
-        numbering,
-        ...(!heading && { quoted }),
+        numbering: written,
+        isTyped: !numbering,
+        quoted,
         settle: (list) => Object.assign(paragraph, write(list)),
       });
       return { paragraph };

@@ -15,8 +15,10 @@ export interface WrittenItem {
   numbering: Numbering;
   /** Where the quoted line stands. The new text may leave out its depth, and so that of all items in it. */
   quoted?: Numbering;
+  /** It has no sign of an item, but may begin with the number that the next one beside the quoted line has. */
+  isTyped?: boolean;
   /** For a new one, which takes its place with it. */
-  settle?(numbering: Numbering): void;
+  settle?(numbering?: Numbering): void;
 }
 
 /** In each direction. */
@@ -67,10 +69,12 @@ class Reading {
     for (const [at, paragraph] of this.#paragraphs.entries()) {
       this.#at = at;
       const item = this.#items.get(paragraph);
-      item?.settle?.(this.#choose(paragraph, item));
+      item?.settle?.(
+        item.isTyped ? this.#findTyped(paragraph, item) : this.#choose(paragraph, item),
+      );
       this.#open.delete(paragraph);
       const { count = item?.numbering.start } = this.#counter.next(this.#placeOf(paragraph)) ?? {};
-      if (item?.settle && count !== item.numbering.start)
+      if (item?.settle && !item.isTyped && count !== item.numbering.start)
         renumbered.push(`${count}. ${textOf(runsOf(paragraph))}`);
     }
     return renumbered;
@@ -93,6 +97,12 @@ class Reading {
     return { listId, level };
   }
 
+  #findTyped(line: Paragraph, { quoted }: WrittenItem): Numbering | undefined {
+    const place = quoted && this.#placeOf({ numbering: quoted });
+    const number = place && this.#counter.peek(place);
+    return number && textOf(runsOf(line)).startsWith(`${number.shown} `) ? quoted : undefined;
+  }
+
   /** The list with the nearest reading, and among equal ones the nearest list. */
   #choose(item: Paragraph, { numbering: written, quoted }: WrittenItem): Numbering {
     const { isOrdered, start = 1 } = written;
@@ -113,7 +123,7 @@ class Reading {
     const deeper = level > 0 ? used.map((numbering) => ({ ...numbering, level })) : [];
     const readings = [...beside, ...used, ...deeper].flatMap((numbering) => {
       const place = this.#placeOf({ numbering });
-      const count = place && this.#counter.peek(place);
+      const count = place && this.#counter.peek(place)?.count;
       if (Boolean(isOrdered) !== (count !== undefined)) return [];
       const depths = [level, levelOf(written), ...beside.map(levelOf)];
       if (chapter && chapter.listId === place?.listId) depths.push(chapter.level + 1);

@@ -168,10 +168,14 @@ export function readReplacement(
     .map(({ numbering }) => numbering && (numbering.level ?? 0));
   const isQuotedPlain = quoted[0] && !quoted[0].numbering && !quoted[0].heading;
   const headingAt = lines.findIndex(({ heading }) => heading);
+  // "4. Term" with "Notice\n5. Term" in the place of its text.
+  const isBehindSign = !source && lines.at(-1)?.numbering;
   const said = lines.map((line, index) => ({
     ...(isMarked ? withAllSaid(line) : line),
     // A list does not go on below a new heading.
-    ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
+    ...((hasSigns || (headingAt >= 0 && index > headingAt)) &&
+      !line.numbering &&
+      !(index === 0 && isBehindSign) && { isBody: true }),
     ...((isList || hasHeading) && !line.numbering && !line.heading && { losesSign: true }),
     ...(index === 0 && { quotedDepths, isQuotedPlain }),
   }));
