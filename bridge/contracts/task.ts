@@ -66,8 +66,12 @@ export type ScheduledTask = z.infer<typeof scheduledTaskSchema>;
  * before.
  */
 export const lacksProject = (
-  task: Pick<ScheduledTask, "enabled" | "lastStatus" | "projectId">,
-): boolean => !task.enabled && task.lastStatus === "needs_approval" && task.projectId === null;
+  task: Pick<ScheduledTask, "enabled" | "lastResultSummary" | "projectId">,
+): boolean =>
+  !task.enabled &&
+  task.projectId === null &&
+  // One of the default project waits, too, once a plugin of it was deleted.
+  (task.lastResultSummary ?? "").startsWith("Paused, because its project ");
 
 const taskPageSchema = z.object({
   items: z.array(scheduledTaskSchema),

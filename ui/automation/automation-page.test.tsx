@@ -85,7 +85,8 @@ test("an edit saves only what was edited, and deleting the last task turns the p
 });
 
 test("a task whose project was deleted asks for another before it goes on", async () => {
-  tasks = [{ ...task(1), projectId: null, enabled: false, lastStatus: "needs_approval" }];
+  const lastResultSummary = 'Paused, because its project "Shop" was deleted.';
+  tasks = [{ ...task(1), projectId: null, enabled: false, lastResultSummary }];
   const { screen, click } = await renderPage();
   await screen.getByRole("tab", { name: "Scheduled Tasks (1)" }).click();
   host.answer(taskContracts.updateTask, ({ taskId }) => task(taskId));

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { mcpContracts } from "#bridge/contracts/mcp.ts";
-import { taskContracts } from "#bridge/contracts/task.ts";
+import { lacksProject, taskContracts } from "#bridge/contracts/task.ts";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
@@ -549,6 +549,8 @@ test("a scheduled task waits for the user once a plugin of it is deleted", async
     lastStatus: "needs_approval",
     lastResultSummary: 'Paused, because its plugin "SMS" was deleted.',
   });
+  // It has always worked in the default project, and asks for no other.
+  expect(lacksProject(loadTask(id))).toBe(false);
   expect(loadTask(other.id).enabled).toBe(true);
   updateTask(other.id, { enabled: false });
 });
