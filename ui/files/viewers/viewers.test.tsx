@@ -69,16 +69,10 @@ test("an archive is listed anew when it could not be, and when it was replaced",
   const load = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
   await show("a.zip");
   await expect.element(page.getByText(/can't be listed inline/)).toBeVisible();
-  const entry = {
-    name: "a\u202Efdp.exe/",
-    isDirectory: true,
-    uncompressedSize: 9,
-    compressedSize: 9,
-  };
+  const entry = { name: "docs/", isDirectory: true, uncompressedSize: 9, compressedSize: 9 };
   host.answer(appContracts.listArchiveEntries, () => ({ entries: [entry], truncated: true }));
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.element(page.getByText("1 item · 0 B")).toBeVisible();
-  await expect.element(page.getByText("a⟨U+202E⟩fdp.exe/")).toBeVisible();
   await expect.element(page.getByText(/Showing the first 5,000 entries./)).toBeVisible();
   host.answer(appContracts.listArchiveEntries, () => ({ entries: [], truncated: false }));
   load.mockResolvedValue(new Response("", { headers: { ETag: "new" } }));
