@@ -161,15 +161,15 @@ test("what a form still holds of the entry before goes on with the next one", as
       received.push({ type: "fields", values: data.fields.map(({ value }) => value) })`,
   );
   await page.evaluate(`document.body.innerHTML = \`<form onsubmit="event.preventDefault();
-      localStorage.setItem('harvest', unit.value + sum.value); sum.value = ''">
+      localStorage.setItem('harvest', unit.value + parseInt(sum.value)); sum.value = ''">
       <input name=unit><input name=sum><button>Save\``);
   await page.fill("[name=unit]", "bunches");
-  await page.fill("[name=sum]", "4");
+  await page.fill("[name=sum]", "4 lb");
   await page.click("button");
-  await page.fill("[name=sum]", "6");
+  await page.fill("[name=sum]", "6 lb");
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
   const told = await panel.waitForFunction(`received.findLast(({ type }) => type === "fields")`);
-  expect(await told.jsonValue()).toMatchObject({ values: ["bunches", "6"] });
+  expect(await told.jsonValue()).toMatchObject({ values: ["bunches", "6 lb"] });
 });
 
 test("a page that grows goes to where the former one was, and then stays where the user is", async () => {

@@ -279,7 +279,7 @@ export function keepTypedFields(): void {
     const field = target as Field;
     const now = performance.now();
     // What the form still holds of the entry before, such as its customer, belongs to this one, too.
-    if (field.form && !typed.has(field))
+    if (field.form)
       for (const one of document.querySelectorAll<Field>(fields))
         if (one.form === field.form && typedNames.has(one) && !typed.has(one)) noteTyped(one, now);
     noteTyped(field, now);
