@@ -1,5 +1,6 @@
 import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
+import { isTotalRow } from "#bridge/shared/office/formula/column-formulas.ts";
 import { hasFigure, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { isTotalAt, moveSpan, type Span } from "#bridge/shared/office/formula/moves.ts";
 import {
@@ -37,18 +38,19 @@ export function describePassedRows(added: AddedRows[], workbook: Workbook): stri
   });
 }
 
-/** Below a new subtotal, a sum leaves out the discount that was added with it. */
+/** Below a new subtotal, a sum leaves out the discount that was added with it, and that of a group what is new above it. */
 function findShortSums({ name, grid }: SheetModel, [first, last]: Span): string[] {
   const isEntry = (row: number, col: number) => {
     const cell = cellAt(grid, { row, col });
     return hasFigure(cell) && !isTotalAt(formulaIn(cell), "row", row);
   };
+  const hasTotal = isTotalRow(grid, last);
   return grid.flatMap((cells, row) =>
     formulasOfRow(row > last ? cells : []).flatMap(({ col, references }) => {
       const isShort = references.some(
         ({ sheet, range }) =>
           sheet === null &&
-          range.maxRow === first - 1 &&
+          (range.maxRow === first - 1 || (range.minRow === last + 1 && !hasTotal)) &&
           range.minRow < range.maxRow &&
           grid.slice(first, last + 1).some((_, at) => isEntry(first + at, range.minCol)),
       );

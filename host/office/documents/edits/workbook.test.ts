@@ -892,3 +892,39 @@ test("a column is put before the total of a table, which formulas of other sheet
   );
   await expect(edit(bytes, { new_column: "ZZ" })).rejects.toThrow('no column "ZZ"');
 });
+
+test("a new group between two others counts in its own total only, and its rows are summed up", async () => {
+  const rows = [
+    ["Dental", "Pay", 10, 20, "=SUM(C2:D2)"],
+    ["Dental", "Lab", 1, 2, "=SUM(C3:D3)"],
+    ["Total dental", "", "=SUM(C2:C3)", "=SUM(D2:D3)", "=SUM(E2:E3)"],
+    ["Office", "Pay", 30, 40, "=SUM(C5:D5)"],
+    ["Office", "Rent", 3, 4, "=SUM(C6:D6)"],
+    ["Total office", "", "=SUM(C5:C6)", "=SUM(D5:D6)", "=SUM(E5:E6)"],
+  ];
+  const headers = ["Group", "Item", "Jan", "Feb", "Year"];
+  const built = buildXlsxFromToolInput({ sheets: [{ headers, rows }] });
+  const file = await parseOfficeWorkbook(await generateOfficeWorkbook(built));
+  const edit = (...added: WorkbookChange["cells"][]) =>
+    changeWorkbook(
+      file,
+      added.map((cells) => ({ after_row: 4, cells })),
+    );
+  const items = [
+    ["Lab", "Pay", 5, 6, null],
+    ["Lab", "Glass", 7, 8, null],
+  ];
+  const total = ["Total lab", "", "=SUM(C5:C6)", "=SUM(D5:D6)", "=SUM(E5:E6)"];
+  const { tree, replaced } = edit(...items, total);
+  const valuesOf = (row: number) => tree.worksheets[0]!.rows[row - 1]!.cells.map((c) => c.value);
+  expect([5, 6, 7, 10].map((row) => valuesOf(row).slice(2))).toEqual([
+    [5, 6, 11],
+    [7, 8, 15],
+    [12, 14, 26],
+    [33, 44, 77],
+  ]);
+  expect(replaced).toEqual([]);
+  expect(edit(...items).replaced[0]).toBe(
+    'C9 of "Sheet1" is still =SUM(C7:C8), without the new rows.',
+  );
+});

@@ -521,7 +521,10 @@ function makeRoom(computed: ComputedWorkbook, added: NewRows): ComputedWorkbook 
   return rows.reduce((before, _, offset) => {
     const at = row + offset;
     const sheet = before.workbook[index]!;
-    const joins = isNewTotal(before, added, offset) ? "none" : areFirst ? "after" : "before";
+    // Between the total of one group and the first entry of the next, they may be another group.
+    const isApart =
+      isNewTotal(before, added, offset) || (areFirst && isTotalRow(sheet.grid, row - 1));
+    const joins = isApart ? "none" : areFirst ? "after" : "before";
     const move = {
       axis: "row",
       at,
@@ -589,7 +592,8 @@ function fillRow(computed: ComputedWorkbook, added: NewRows, offset: number): Co
     }
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
-    const beside = { row: areFirst ? row + 1 : row - 1, col };
+    const below = added.row + added.shift + added.rows.length;
+    const beside = { row: areFirst ? below : row - 1, col };
     const next =
       col in cells &&
       (continueColumn(grid, at) ??
