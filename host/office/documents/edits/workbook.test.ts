@@ -905,17 +905,17 @@ test("a new group between two others counts in its own total only, and its rows 
   const headers = ["Group", "Item", "Jan", "Feb", "Year"];
   const built = buildXlsxFromToolInput({ sheets: [{ headers, rows }] });
   const file = await parseOfficeWorkbook(await generateOfficeWorkbook(built));
-  const edit = (...added: WorkbookChange["cells"][]) =>
+  const edit = (after_row: number, ...added: WorkbookChange["cells"][]) =>
     changeWorkbook(
       file,
-      added.map((cells) => ({ after_row: 4, cells })),
+      added.map((cells) => ({ after_row, cells })),
     );
   const items = [
     ["Lab", "Pay", 5, 6, null],
     ["Lab", "Glass", 7, 8, null],
   ];
   const total = ["Total lab", "", "=SUM(C5:C6)", "=SUM(D5:D6)", "=SUM(E5:E6)"];
-  const { tree, replaced } = edit(...items, total);
+  const { tree, replaced } = edit(4, ...items, total);
   const valuesOf = (row: number) => tree.worksheets[0]!.rows[row - 1]!.cells.map((c) => c.value);
   expect([5, 6, 7, 10].map((row) => valuesOf(row).slice(2))).toEqual([
     [5, 6, 11],
@@ -924,7 +924,9 @@ test("a new group between two others counts in its own total only, and its rows 
     [33, 44, 77],
   ]);
   expect(replaced).toEqual([]);
-  expect(edit(...items).replaced[0]).toBe(
+  expect(edit(4, ...items).replaced[0]).toBe(
     'C9 of "Sheet1" is still =SUM(C7:C8), without the new rows.',
   );
+  const atEnd = edit(7, ...items).tree.worksheets[0]!.rows;
+  expect(atEnd.slice(7).map(({ cells }) => cells.at(-1)!.value)).toEqual([11, 15]);
 });

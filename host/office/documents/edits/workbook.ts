@@ -582,6 +582,10 @@ function fillRow(computed: ComputedWorkbook, added: NewRows, offset: number): Co
   const { grid } = sheet;
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
+  let beside = areFirst ? added.row + added.shift + added.rows.length : row - 1;
+  // Below a subtotal stands the heading of the next group, or its first entry, which is like those above.
+  if (!areFirst && cells.some((value) => typeof value === "number"))
+    while (isTotalRow(grid, beside)) beside--;
   const placed = (grid[row] ?? []).flatMap((inserted, col): PlacedCell[] => {
     const cell = inCurrency(inserted, currencies, grid, col);
     const at = { row, col };
@@ -592,13 +596,10 @@ function fillRow(computed: ComputedWorkbook, added: NewRows, offset: number): Co
     }
     // A new row of a table has its formulas already.
     if (inserted.text !== "") return [{ ...at, cell }];
-    const below = added.row + added.shift + added.rows.length;
-    const beside = { row: areFirst ? below : row - 1, col };
     const next =
       col in cells &&
       (continueColumn(grid, at) ??
-        // The heading of the next group stands below a subtotal.
-        (isTotalRow(grid, beside.row) ? undefined : copyToRow(grid, beside, row)));
+        (isTotalRow(grid, beside) ? undefined : copyToRow(grid, { row: beside, col }, row)));
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   const [texts = [], figures = []] = [false, true].map((isFigure) =>
