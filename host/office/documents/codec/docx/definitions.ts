@@ -171,7 +171,7 @@ export class Definitions {
    * The id of the list with the reference "list_<id>". Otherwise each reference to a numbered list
    * makes one, and all others stand for a bulleted list.
    */
-  listId({ reference = "", isOrdered, start }: Partial<ListReference> = {}): number {
+  listId({ reference = "", isOrdered, start, level = 0 }: Partial<ListReference> = {}): number {
     const path = this.#part("numbering", []);
     const root = this.#archive.xml(path);
     const [designs, lists] = [childrenNamed(root, "abstractNum"), childrenNamed(root, "num")];
@@ -185,7 +185,7 @@ export class Definitions {
     }
 
     const bulleted = designs
-      .filter((design) => valueAt(child(design, "lvl"), "numFmt") === "bullet")
+      .filter((design) => valueAt(childrenNamed(design, "lvl")[level], "numFmt") === "bullet")
       .map((design) => prefixedAttribute(design, "abstractNumId"));
     const usable =
       listIds[lists.findIndex((list) => bulleted.includes(valueAt(list, "abstractNumId")))];

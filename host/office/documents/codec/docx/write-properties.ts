@@ -139,7 +139,7 @@ export function paragraphProperties(
             "numPr",
             {},
             w("ilvl", { val: whole(level) }),
-            w("numId", { val: definitions.listId(numbering) }),
+            w("numId", { val: definitions.listId(numbering ?? bullet) }),
           ),
         ),
     pBdr: borders("pBdr", paragraph.border),
