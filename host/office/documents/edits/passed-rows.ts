@@ -2,7 +2,12 @@ import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/add
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
 import { isTotalRow } from "#bridge/shared/office/formula/column-formulas.ts";
 import { hasFigure, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
-import { isTotalAt, moveSpan, type Span } from "#bridge/shared/office/formula/moves.ts";
+import {
+  isTotalAt,
+  moveSpan,
+  type SheetMove,
+  type Span,
+} from "#bridge/shared/office/formula/moves.ts";
 import {
   findInputs,
   rewriteReferences,
@@ -126,25 +131,37 @@ export function describeOldReads(
   return [...lines.values()];
 }
 
-/** As in other programs, SUM(Jan:Mar!B6) goes on reading B6 when rows or columns of these sheets have moved. */
-export function describeSpans(moved: number[], workbook: Workbook): string[] {
+/**
+ * As in other programs, SUM(Jan:Mar!B6) goes on reading B6 when rows or columns of these sheets have moved, and VLOOKUP
+ * the third column when another one is put before it.
+ */
+export function describeUnmoved(
+  moved: number[],
+  workbook: Workbook,
+  axis: SheetMove["axis"] = "row",
+): string[] {
   const indexes = sheetIndexes(workbook);
   const readsMoved = (name: string | null) => {
     const [from, to] = name?.split(":").map((end) => indexes.get(end.toLowerCase())) ?? [];
     return to !== undefined && moved.some((index) => index >= (from ?? to) && index <= to);
   };
-  return workbook.flatMap(({ name, grid }) => {
+  return workbook.flatMap(({ name, grid }, own) => {
+    const isMeant = (text: string) => {
+      const countsColumns = axis === "col" && /\bVLOOKUP\(/i.test(text);
+      if (!isFormulaText(text) || !(countsColumns || text.includes("!"))) return false;
+      return findInputs(text).references.some(
+        ({ sheet, range }) =>
+          readsMoved(sheet) ||
+          (countsColumns &&
+            range.minCol < range.maxCol &&
+            moved.includes(indexes.get(sheet?.toLowerCase() ?? "") ?? own)),
+      );
+    };
     const cells = grid.flatMap((line, row) =>
-      line.flatMap(({ text }, col) => {
-        const isSpan =
-          isFormulaText(text) &&
-          text.includes("!") &&
-          findInputs(text).references.some(({ sheet }) => readsMoved(sheet));
-        return isSpan ? cellAddress({ row, col }) : [];
-      }),
+      line.flatMap(({ text }, col) => (isMeant(text) ? cellAddress({ row, col }) : [])),
     );
     return cells.length > 0
-      ? `Formulas that read several sheets at once have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")} of ${JSON.stringify(name)}.`
+      ? `Formulas that read several sheets at once or count columns have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")} of ${JSON.stringify(name)}.`
       : [];
   });
 }

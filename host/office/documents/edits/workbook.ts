@@ -60,7 +60,7 @@ import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { inCurrency } from "./currency.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
-import { describeOldReads, describePassedRows, describeSpans } from "./passed-rows.ts";
+import { describeOldReads, describePassedRows, describeUnmoved } from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -111,7 +111,10 @@ export function changeWorkbook(
     const index = opened.workbook.indexOf(findSheet(opened.workbook, column.sheet));
     const changed = moveColumn(opened, index, column);
     const { workbook, values } = changed;
-    const replaced = [...findLostResults(opened, changed), ...describeSpans([index], workbook)];
+    const replaced = [
+      ...findLostResults(opened, changed),
+      ...describeUnmoved([index], workbook, "col"),
+    ];
     return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces: true };
   }
   const steps = toSteps(changes, opened.workbook);
@@ -134,7 +137,7 @@ export function changeWorkbook(
     ...findUncountedTexts(changed, { before: opened }),
     ...describePassedRows(added, workbook),
     ...describeOldReads(added, filled.workbook),
-    ...describeSpans(
+    ...describeUnmoved(
       [...added, ...deleted].map(({ sheet }) => sheet),
       workbook,
     ),
