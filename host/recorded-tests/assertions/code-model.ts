@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { extractJsonObject } from "#bridge/shared/extract-json-object.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
+import { resolveChatModel } from "#host/chat/records/chat-mode.ts";
+import { loadChat } from "#host/chat/records/load-chat.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
+import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 
@@ -27,10 +29,10 @@ const replySchema = z.object({
   assertions: z.array(z.object({ id: z.string(), code: z.string() })).default([]),
 });
 
-/** Asks the selected model for the code of some assertions. The code is not checked yet. */
-export async function callAssertionModel(appId: number, prompt: string) {
+/** Asks the chat's model for the code of some assertions. The code is not checked yet. */
+export async function callAssertionModel(chatId: number, prompt: string) {
   const abort = new AbortController();
-  const reply = streamReply(appId, prompt, abort.signal);
+  const reply = streamReply(chatId, prompt, abort.signal);
   const text = await withTimeLimit(reply, timeLimitMs, "assertion model call timed out").catch(
     (error: unknown) => {
       abort.abort();
@@ -43,10 +45,11 @@ export async function callAssertionModel(appId: number, prompt: string) {
 }
 
 /** Streamed, because the fallback model can do nothing else. */
-async function streamReply(appId: number, prompt: string, abortSignal: AbortSignal) {
+async function streamReply(chatId: number, prompt: string, abortSignal: AbortSignal) {
   const settings = readSettings();
-  const modelSelection = await resolveSelectedModel(settings);
-  const { modelClient } = await getModelClient(settings.selectedModel, settings, modelSelection);
+  const chat = loadChat(chatId);
+  const model = await chooseAutoCandidate(await resolveChatModel(chat, settings), settings);
+  const { modelClient } = await getModelClient(model, settings, model);
   const { streamText } = await import("ai");
   const { stream } = streamText({
     model: modelClient.model,
@@ -56,7 +59,7 @@ async function streamReply(appId: number, prompt: string, abortSignal: AbortSign
     maxRetries: 1,
     providerOptions: buildProviderOptions({
       ...modelClient,
-      velkrinStudioAppId: appId,
+      velkrinStudioAppId: chat.appId,
       velkrinStudioRequestId: randomUUID(),
       velkrinStudioDisableFiles: true,
     }),

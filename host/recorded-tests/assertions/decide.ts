@@ -76,7 +76,7 @@ async function approve(proposal: StoredProposal, plan: AssertionProposalItem[]):
   if (adopted) return adopted;
 
   // Outside the app's operations: a slow model must not hold the app.
-  const { items, statements, warning } = await resolveAssertionCode(payload, plan);
+  const { items, statements, warning } = await resolveAssertionCode(proposal, plan);
   const request = { appId, operation: "write-recorded-test", refuseWhenRecording };
   return changeTestFiles(request, async (appPath) => {
     const writtenMeanwhile = await adoptWrittenSpec(proposal, appPath);

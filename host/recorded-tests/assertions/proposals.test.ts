@@ -38,9 +38,12 @@ const check = (id: string, code: string | null = urlCheck(`/${id}`)) =>
   ({ kind: "assertion", id, text: id, code, needsCode: false, origin: "model" }) as const;
 const read = (app: TestApp, path: string) => readFileSync(join(app.folder, path), "utf8");
 
+const modelOfChat = { provider: "lmstudio", name: "of-chat", effortLevel: "medium" } as const;
+
 /** A proposal whose turn has ended. */
 function propose(app: TestApp, fields: Partial<AssertionProposalPayload> = {}) {
-  const ref = { appId: app.id, chatId: host.addChat(app.id), proposalId: crypto.randomUUID() };
+  const chatId = host.addChat(app.id, { modelSelection: modelOfChat });
+  const ref = { appId: app.id, chatId, proposalId: crypto.randomUUID() };
   const items = [step(0), step(1), check("a")];
   const payload: AssertionProposalPayload = {
     version: 2,
@@ -111,7 +114,7 @@ test("Buy it", async ({ page }) => {
   await chat.cancel();
 });
 
-test("edited checks get their code from the model, and none from the window", async () => {
+test("edited checks get their code from the chat's model, and none from the window", async () => {
   const app = host.addApp();
   const proposal = propose(app, { items: [step(0), step(1), check("kept"), check("edited")] });
   const written = [
@@ -133,6 +136,8 @@ test("edited checks get their code from the model, and none from the window", as
   });
   expect(read(app, specPath).match(/"\/\w*"/g)).toEqual(['"/"', '"/new"', '"/kept"']);
   expect(JSON.stringify(model.requests)).toContain("added | after step -1 | added");
+  // The default one may be of somebody whom the user shows nothing of this chat.
+  expect(model.requests).toMatchObject([{ model: modelOfChat.name }]);
 });
 
 test("a model that fails costs only the edited checks, and unit tests that fail are named, too", async () => {

@@ -9,6 +9,7 @@ import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { callAssertionModel } from "./code-model.ts";
 import { isRecordedAssertionStatement } from "./statement-check.ts";
+import type { StoredProposal } from "./stored-proposal.ts";
 
 const log = createLogger("test_assertion_handlers");
 
@@ -24,16 +25,16 @@ interface ResolvedPlan {
  * unchanged, else a new one from the model. Code that the window sends is never used.
  */
 export async function resolveAssertionCode(
-  proposal: AssertionProposalPayload,
+  { chatId, payload }: Pick<StoredProposal, "chatId" | "payload">,
   plan: readonly AssertionProposalItem[],
 ): Promise<ResolvedPlan> {
   const kept = plan.filter((item) => item.kind === "step" || item.text.trim() !== "");
   const assertions = kept.filter(isAssertionItem);
-  const proposed = await stillValidCode(proposal, assertions);
+  const proposed = await stillValidCode(payload, assertions);
   const pending = assertions.filter(({ id, needsCode }) => needsCode || !proposed.has(id));
-  const { written, warning } = await synthesizeAssertionCode(proposal, kept, pending);
+  const { written, warning } = await synthesizeAssertionCode({ ...payload, chatId }, kept, pending);
 
-  const steps = recordedBodyStatements(proposal.draft);
+  const steps = recordedBodyStatements(payload.draft);
   const resolved: ResolvedPlan = { items: [], statements: [], warning };
   for (const item of kept) {
     const isStep = item.kind === "step";
@@ -57,7 +58,7 @@ async function stillValidCode({ items }: AssertionProposalPayload, assertions: A
 
 /** Never fails the approval: what the model cannot write is left out, with a warning. */
 async function synthesizeAssertionCode(
-  proposal: AssertionProposalPayload,
+  proposal: AssertionProposalPayload & { chatId: number },
   plan: AssertionProposalItem[],
   pending: AssertionItem[],
 ): Promise<{ written: Map<string, string>; warning?: string }> {
@@ -65,7 +66,7 @@ async function synthesizeAssertionCode(
   if (pending.length === 0) return { written };
   try {
     const request = buildAssertionRequest(proposal, plan, pending);
-    for (const { id, code } of await callAssertionModel(proposal.appId, request)) {
+    for (const { id, code } of await callAssertionModel(proposal.chatId, request)) {
       if (!pending.some((item) => item.id === id)) continue;
       if (await isRecordedAssertionStatement(code)) written.set(id, code.trim());
       else log.warn(`Rejected unusable assertion code for ${id}: ${code}`);

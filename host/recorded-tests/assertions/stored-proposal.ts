@@ -12,6 +12,7 @@ export interface ProposalRef {
 }
 
 export interface StoredProposal extends AssertionProposal {
+  chatId: number;
   /** Of the turn that has made it. */
   turnId: string | null | undefined;
   /** Writes the proposal with these changes into its message. */
@@ -47,7 +48,7 @@ function load({ appId, chatId, proposalId }: ProposalRef, action: string): Store
         if (!current) throw corrupted();
         return current.replacedBy(buildAssertionTag({ ...proposal, ...changes }));
       });
-    return { ...proposal, turnId, store };
+    return { ...proposal, chatId, turnId, store };
   }
   throw new VelkrinStudioError("This assertion proposal no longer exists.", ErrorKind.NotFound);
 }
