@@ -74,6 +74,12 @@ test.each([
   ["the same class", "Class 5", "Bring a pen"],
   ["another class", "Class 6", ""],
   [
+    "the same class, once a message is gone",
+    "Class 5",
+    "Bring a pen",
+    "document.body.insertAdjacentHTML('beforeend', '<div aria-live=polite>Saved</div>')",
+  ],
+  [
     "the same class, once an error has emptied the page",
     "Class 5",
     "Bring a pen",
@@ -211,6 +217,26 @@ test("what an error takes out of a page that was just filled goes on with the ne
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
   const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
   expect(await told.jsonValue()).toMatchObject({ fields });
+});
+
+test("what is typed in a page that looks otherwise than the former one goes on with the next one", async () => {
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", look: data.look ?? null, values: data.fields.map(({ value }) => value) })`,
+  );
+  await page.evaluate("document.body.innerHTML = '<input name=sum>'");
+  const name = JSON.stringify(["text", null, "sum", null, null, false]);
+  await post({
+    type: "morvint-fill-fields",
+    fields: [{ name, value: "500", hasFocus: false }],
+    scrollY: 0,
+    look: 1,
+  });
+  await handled();
+  await page.fill("input", "300");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  expect(await told.jsonValue()).toMatchObject({ look: null, values: ["300"] });
 });
 
 test("tells what is typed before an update, which may keep the page busy with an error, and not once it may be sent", async () => {

@@ -151,6 +151,10 @@ function noteUse(event: Event): void {
 const shownAttributes =
   "class src href hidden open data-state aria-pressed aria-selected aria-checked".split(" ");
 
+/** Messages, such as that something was saved, come and go by themselves. */
+const unseenElements =
+  "script, style, noscript, template, [aria-live], [role=status], [role=alert]";
+
 /**
  * Differs where the page shows something else than before, but for these fields: another customer, or none. A form
  * has its fields as properties, also in place of such as `matches`.
@@ -158,16 +162,12 @@ const shownAttributes =
 function readLook(except: readonly TypedField[]): number {
   const names = new Set(except.map(({ name }) => name));
   const all = (selector: string) => new Set<Node>(document.querySelectorAll(selector));
-  const [unseen, shownFields] = [
-    all(`script, style, noscript, template, .${overlayClass}`),
-    all(fields),
-  ];
+  const [unseen, shownFields] = [all(`${unseenElements}, .${overlayClass}`), all(fields)];
   const describe = (node: Node): unknown => {
     if (!(node instanceof Element)) return node instanceof Text ? node.data : "";
-    if (unseen.has(node)) return "";
     const content = shownFields.has(node)
       ? !names.has(nameOf(node as Field)) && readField(node as Field)
-      : Array.from(node.childNodes, describe);
+      : [...node.childNodes].filter((one) => !unseen.has(one)).map(describe);
     return [node.tagName, shownAttributes.map((name) => node.getAttribute(name)), content];
   };
   return hashText(JSON.stringify(describe(document.body))).hash;
@@ -276,6 +276,8 @@ export function keepTypedFields(): void {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
     if (sent?.form.contains(target)) sent = null;
     left = undefined;
+    // That the page looks otherwise than the former one says nothing of what is typed here.
+    if (missing.look !== undefined) missing = { fields: [] };
     const field = target as Field;
     const now = performance.now();
     // What the form still holds of the entry before, such as its customer, belongs to this one, too.
