@@ -1,6 +1,5 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import { codeReturnSchema } from "#bridge/shared/preview-page/messages.ts";
 import { appRefSchema } from "./common.ts";
 import { workingTreeOf } from "./scopes.ts";
 
@@ -58,8 +57,6 @@ export const gitContracts = {
       stillIgnored: z.array(z.string()),
       /** What this means for the entries that the app's server has stored. */
       storeNote: z.string().nullable(),
-      /** Null while the user looks at another version: its end tells the page. */
-      codeReturn: codeReturnSchema.nullable(),
     }),
     invalidates: (input) => [...workingTreeOf(input), { family: "problems", appId: input.appId }],
   }),

@@ -57,7 +57,6 @@ const versionPreviewResultSchema = z.strictObject({
   /** A chat whose messages the operation changed. */
   affectedChatId: entityId.nullable(),
   createdChatId: entityId.nullable(),
-  codeReturn: codeReturnSchema.nullable(),
 });
 export type VersionPreviewResult = z.infer<typeof versionPreviewResultSchema>;
 
@@ -181,5 +180,10 @@ export const versionPreviewEvents = {
   previewResult: defineEvent({
     channel: "version-preview:result",
     payload: versionPreviewResultSchema,
+  }),
+  /** For the pages of the app, which any window may show. */
+  codeReturned: defineEvent({
+    channel: "version:code-returned",
+    payload: z.object({ appId: entityId, codeReturn: codeReturnSchema }),
   }),
 };

@@ -1,10 +1,11 @@
 import { type VersionPreviewResult, versionPreviewEvents } from "#bridge/contracts/version.ts";
-import { safeSend } from "#bridge/host/broadcast.ts";
+import { broadcastToWindows, safeSend } from "#bridge/host/broadcast.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { authError } from "#bridge/shared/errors.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import type { VersionPreviewInvocationRef } from "#bridge/shared/machines/version-preview.ts";
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 
 const maxOperations = 256;
@@ -38,13 +39,13 @@ export class VersionPreviewPresenter {
     if (createdChatId !== null) scopes.push({ family: "chats" });
     // Without an origin, the window that asked refreshes by the same rules as all others.
     queryInvalidationBus.publish(scopes);
-    this.#send(ref, { notification, affectedChatId, createdChatId, codeReturn });
+    announceCodeReturn(ref.entityKey, codeReturn);
+    this.#send(ref, { notification, affectedChatId, createdChatId });
   }
 
   publishError(ref: VersionPreviewInvocationRef, message: string): void {
     const notification = { kind: "error", message } as const;
-    const unchanged = { affectedChatId: null, createdChatId: null, codeReturn: null };
-    this.#send(ref, { notification, ...unchanged });
+    this.#send(ref, { notification, affectedChatId: null, createdChatId: null });
   }
 
   #send(
@@ -59,6 +60,15 @@ export class VersionPreviewPresenter {
       ...result,
     });
   }
+}
+
+/**
+ * To all windows: a page that hears of it only later, as in another one, would take back what the user has entered
+ * there since.
+ */
+export function announceCodeReturn(appId: number, codeReturn: CodeReturn | null): void {
+  if (codeReturn)
+    broadcastToWindows(versionPreviewEvents.codeReturned.channel, { appId, codeReturn });
 }
 
 /** What is out of date when the app's folder holds another version. */

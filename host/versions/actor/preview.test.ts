@@ -16,7 +16,12 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
-import { checkpointFile, commit, openPreview } from "../test-support/test-preview.ts";
+import {
+  checkpointFile,
+  commit,
+  openPreview,
+  readCodeReturn,
+} from "../test-support/test-preview.ts";
 
 const model = scriptModel();
 const host = startTestHost();
@@ -204,7 +209,8 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
   expect(await textsOf(chatId)).toEqual(["Make two", "Two", "Make four"]);
 });
 
-test("the app's pages hear of the code that a look or a restore has left, and of its return", async () => {
+test("the app's pages in all windows hear of the code that a look or a restore has left, and of its return", async () => {
+  const other = host.openWindow();
   const app = host.addApp({ "page.txt": "one" });
   const first = app.git("rev-parse", "HEAD");
   const second = commit(app, { "page.txt": "two" });
@@ -213,26 +219,30 @@ test("the app's pages hear of the code that a look or a restore has left, and of
     [{ type: "SELECT_VERSION", versionId: first }, true],
     [{ type: "SELECT_VERSION", versionId: second }, true],
     [{ type: "CLOSE" }, false],
-  ] as const)
-    expect((await preview.run(next)).codeReturn).toMatchObject({ isLook });
+  ] as const) {
+    await preview.run(next);
+    expect(readCodeReturn(other)).toMatchObject({ isLook });
+  }
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   const seenAt = Date.now();
-  const { codeReturn } = await preview.run({ type: "RESTORE", versionId: first });
+  await preview.run({ type: "RESTORE", versionId: first });
+  const codeReturn = readCodeReturn(other);
   expect(codeReturn).toMatchObject({ isRedo: false });
   // The app has had that code since the look at it.
-  expect(codeReturn!.at).toBeLessThan(seenAt);
+  expect(codeReturn.at).toBeLessThan(seenAt);
   commit(app, { "page.txt": "three" });
-  const later = await preview.run({ type: "RESTORE", versionId: second });
-  expect(later.codeReturn!.brings).toBe(codeReturn!.leaves);
+  await preview.run({ type: "RESTORE", versionId: second });
+  expect(readCodeReturn(other).brings).toBe(codeReturn.leaves);
 });
 
 test("the restore of a later version takes back that of the code before a prompt", async () => {
   const { app, preview, lastPrompt } = await setUp();
   app.write({ "page.txt": "mine" });
   const request = { type: "RESTORE_TO_MESSAGE", ...lastPrompt, restoreCodebase: true } as const;
-  const { codeReturn } = await preview.run(request);
-  const back = await preview.run({ type: "RESTORE", versionId: app.git("rev-parse", "HEAD^") });
-  expect(back.codeReturn!.brings).toBe(codeReturn!.leaves);
+  await preview.run(request);
+  const { leaves } = readCodeReturn(host.window);
+  await preview.run({ type: "RESTORE", versionId: app.git("rev-parse", "HEAD^") });
+  expect(readCodeReturn(host.window).brings).toBe(leaves);
 });
 
 test("the restore of a later version brings back the messages that an earlier one has removed", async () => {

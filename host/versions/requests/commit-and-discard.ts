@@ -32,6 +32,7 @@ import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedFiles, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
+import { announceCodeReturn } from "../actor/presenter.ts";
 import { afterVersion } from "../operations/data-return.ts";
 
 export function registerCommitAndDiscard(): void {
@@ -67,7 +68,9 @@ export function registerCommitAndDiscard(): void {
   });
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId, files: shown }) => {
-    const { result } = await runGitChangeOperation(appId, "discard changes", () =>
+    const {
+      result: { codeReturn, ...result },
+    } = await runGitChangeOperation(appId, "discard changes", () =>
       writeInFolder(appId, "discard-changes", (path) =>
         replaceFiles(path, (kept) => discard(path, shown, kept)),
       ),
@@ -75,6 +78,7 @@ export function registerCommitAndDiscard(): void {
     // The data stay, and belong to the version again once all its files are back.
     void markDatabaseBeforeChange(loadApp(appId));
     tellRunningApp({ appId, fullSync: true });
+    announceCodeReturn(appId, codeReturn);
     return result;
   });
 }

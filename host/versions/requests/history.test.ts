@@ -10,7 +10,7 @@ import { fileVersionOf } from "#host/apps/files/save-file.ts";
 import { ownAuthor } from "#host/git/commit-author.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startRepository } from "#testing/repository.ts";
-import { commit } from "../test-support/test-preview.ts";
+import { commit, readCodeReturn } from "../test-support/test-preview.ts";
 
 const host = startTestHost();
 const { window } = host;
@@ -154,12 +154,12 @@ test("commits and discards everything but attachments and plans, and neither dur
   const appId = app.id;
   const plan = ".velkrinStudio/plans/a.md";
   app.write({ [plan]: "plan", "junk.txt": "x" });
-  const discarded = await window.request(gitContracts.discardChanges, {
+  await window.request(gitContracts.discardChanges, {
     appId,
     files: await window.request(gitContracts.getUncommittedFiles, { appId }),
   });
   const since = Number(app.git("log", "-1", "--format=%at000")) + 1000;
-  expect(discarded.codeReturn).toMatchObject({ since, isRedo: false });
+  expect(readCodeReturn(window)).toMatchObject({ since, isRedo: false });
   expect([plan, "junk.txt"].map((file) => existsSync(join(app.folder, file)))).toEqual([
     true,
     false,

@@ -18,6 +18,7 @@ import {
   type VersionPreviewSnapshot,
   versionPreviewWindowMachine,
 } from "#bridge/shared/machines/version-preview.ts";
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
 import { commitAll } from "#testing/repository.ts";
 import type { TestApp, TestHost } from "#testing/host.ts";
@@ -109,3 +110,9 @@ export async function openPreview(window: TestWindow, appId: number) {
       }),
   };
 }
+
+/** What the pages of the app have last heard in this window. */
+export const readCodeReturn = (window: TestWindow) =>
+  (window.received(versionPreviewEvents.codeReturned.channel) as { codeReturn: CodeReturn }[]).at(
+    -1,
+  )!.codeReturn;

@@ -156,7 +156,6 @@ test.each([
     notDiscarded: [],
     stillIgnored: ["data/"],
     storeNote: null,
-    codeReturn: null,
   }));
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
   files.length = 0;

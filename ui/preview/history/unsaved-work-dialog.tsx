@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { defaultCommitMessage } from "#ui/shared/versions/commit/default-message.ts";
-import { useDiscardChanges } from "#ui/shared/versions/commit/discard-changes.ts";
+import { discardChanges } from "#ui/shared/versions/commit/discard-changes.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface UnsavedWorkDialogProps {
@@ -26,7 +26,6 @@ export function UnsavedWorkDialog({
   onCleared,
 }: UnsavedWorkDialogProps) {
   const { t } = useTranslator("home");
-  const discardChanges = useDiscardChanges(appId);
   const options = { onSuccess: onCleared, meta: { showErrorToast: true } };
   const save = useMutation({
     mutationFn: () =>
@@ -38,7 +37,7 @@ export function UnsavedWorkDialog({
     ...options,
   });
   const discard = useMutation({
-    mutationFn: () => discardChanges(files),
+    mutationFn: () => discardChanges(appId, files),
     ...options,
   });
   const count = files.length;

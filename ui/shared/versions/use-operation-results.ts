@@ -11,7 +11,6 @@ import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
-import { usePreviewIframeManager } from "../preview/frame/provider.ts";
 import { useScreenshotManager } from "../preview/screenshot/provider.ts";
 
 const events = createEventClient(versionPreviewEvents);
@@ -32,7 +31,6 @@ export function useOperationResults(): void {
   const queryClient = useQueryClient();
   const { selectChat } = useSelectChat();
   const { requestCapture } = useScreenshotManager();
-  const frames = usePreviewIframeManager();
   useEffect(() => {
     async function reloadChat(chatId: number) {
       try {
@@ -50,15 +48,14 @@ export function useOperationResults(): void {
       else selectChat({ appId, chatId, scrollToBottom: true });
     }
     return events.onPreviewResult((result) => {
-      const { appId, notification, affectedChatId, createdChatId, codeReturn } = result;
+      const { appId, notification, affectedChatId, createdChatId } = result;
       if (notification) toasts[notification.kind](notification.message);
       if (affectedChatId !== null) void reloadChat(affectedChatId);
       if (createdChatId !== null) void openChat(appId, createdChatId);
-      if (codeReturn) frames.tellCodeReturn(appId, codeReturn);
       // A look at a version tells neither.
       const isReplaced = affectedChatId !== null || notification?.kind === "success";
       if (!isReplaced) return;
       requestCapture(appId, "commit");
     });
-  }, [store, router, queryClient, selectChat, requestCapture, frames]);
+  }, [store, router, queryClient, selectChat, requestCapture]);
 }

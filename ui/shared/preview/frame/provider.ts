@@ -1,5 +1,7 @@
 import { useStore } from "jotai";
 import { useCallback, useEffect, useMemo } from "react";
+import { versionPreviewEvents } from "#bridge/contracts/version.ts";
+import { createEventClient } from "#bridge/window/clients.ts";
 import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
 import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/base/hooks/store-hooks.ts";
@@ -7,6 +9,8 @@ import { useAppRunRemoteManager } from "../../app-run/provider.ts";
 import { followAppRuns } from "./follow-app-runs.ts";
 import { PreviewIframeManager } from "./manager.ts";
 import type { PreviewIframeEvent, PreviewIframeState } from "./state.ts";
+
+const events = createEventClient(versionPreviewEvents);
 
 const previewIframe = createManagerProvider<PreviewIframeManager>({
   name: "PreviewIframe",
@@ -17,6 +21,11 @@ const previewIframe = createManagerProvider<PreviewIframeManager>({
   useOnMount: (manager) => {
     const runs = useAppRunRemoteManager();
     useEffect(() => followAppRuns(runs, manager), [runs, manager]);
+    useEffect(
+      () =>
+        events.onCodeReturned(({ appId, codeReturn }) => manager.tellCodeReturn(appId, codeReturn)),
+      [manager],
+    );
     useEntityDeletedHandler("app", manager.disposeKey);
   },
 });

@@ -4,25 +4,16 @@ import { nameSome } from "#bridge/shared/name-some.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
-import { usePreviewIframeManager } from "../../preview/frame/provider.ts";
 
 const forLong = { duration: 20_000 };
 
-/** The returned function discards what the user was shown, and says where it is kept and what has stayed. */
-export function useDiscardChanges(appId: number) {
-  const frames = usePreviewIframeManager();
-  return async (shown: readonly UncommittedFile[]) => {
-    const files = shown.map(({ path, oldPath, state }) => ({ path, oldPath, state }));
-    const { codeReturn, ...result } = await ipcClient.git.discardChanges({ appId, files });
-    if (codeReturn) frames.tellCodeReturn(appId, codeReturn);
-    report(result, files.length);
-  };
+/** Discards what the user was shown, and says where it is kept and what has stayed. */
+export async function discardChanges(appId: number, shown: readonly UncommittedFile[]) {
+  const files = shown.map(({ path, oldPath, state }) => ({ path, oldPath, state }));
+  report(await ipcClient.git.discardChanges({ appId, files }), files.length);
 }
 
-function report(
-  result: Omit<ContractOutput<typeof gitContracts.discardChanges>, "codeReturn">,
-  shownCount: number,
-) {
+function report(result: ContractOutput<typeof gitContracts.discardChanges>, shownCount: number) {
   const { keptIn, branch, notDiscarded, stillIgnored, storeNote } = result;
   if (keptIn !== null)
     showSuccess(phrase("home:shared.versions.discardedKeptIn", { folder: keptIn }), forLong);

@@ -10,7 +10,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useScreenshotManager } from "../../preview/screenshot/provider.ts";
 import { useVersionPreview } from "../use-version-preview.ts";
 import { defaultCommitMessage } from "./default-message.ts";
-import { useDiscardChanges } from "./discard-changes.ts";
+import { discardChanges } from "./discard-changes.ts";
 import {
   closeCommitDialogAtom,
   type CommitDialogRequest,
@@ -28,7 +28,6 @@ export type CommitDialogModel = ReturnType<typeof useCommitDialog>;
 export function useCommitDialog(request: CommitDialogRequest, files: readonly UncommittedFile[]) {
   const { t } = useTranslator("home");
   const { source, appId } = request;
-  const discardChanges = useDiscardChanges(appId);
   const store = useStore();
   const queryClient = useQueryClient();
   const screenshots = useScreenshotManager();
@@ -67,7 +66,7 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
       showError(t("shared.versions.failedCommit", { error: errorMessage(error) })),
   });
   const discard = useMutation({
-    mutationFn: () => discardChanges(files),
+    mutationFn: () => discardChanges(appId, files),
     onSuccess: finish,
     onError: (error) =>
       showError(t("shared.versions.failedDiscardChanges", { error: errorMessage(error) })),
