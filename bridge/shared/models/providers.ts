@@ -33,3 +33,11 @@ export function isCustomProviderId(providerId: string): boolean {
  */
 export const isOwnProvider = (providerId: string): boolean =>
   isCustomProviderId(providerId) || ["ollama", "lmstudio"].includes(providerId);
+
+interface Model {
+  provider: string;
+}
+
+/** Whether a model may read, unasked, what the user has said to another one. Without a model, it is the default. */
+export const mayReadWordsTo = (other: Model | null | undefined, reader: Model | null | undefined) =>
+  !other || !isOwnProvider(other.provider) || reader?.provider === other.provider;

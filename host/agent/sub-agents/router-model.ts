@@ -1,11 +1,11 @@
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
-import { isOwnProvider } from "#bridge/shared/models/providers.ts";
+import { mayReadWordsTo } from "#bridge/shared/models/providers.ts";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 
 /** Whoever lets only his own machine or server read a chat has let no other provider read its files. */
 export function routerModelOf({
   settings: { routerModel },
-  selectedModel: { provider },
+  selectedModel,
 }: TurnToolContext): ModelSelection | undefined {
-  return isOwnProvider(provider) && routerModel?.provider !== provider ? undefined : routerModel;
+  return mayReadWordsTo(selectedModel, routerModel) ? routerModel : undefined;
 }

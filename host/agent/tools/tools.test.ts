@@ -194,6 +194,31 @@ test("the history tools see the chats of their own app only", async () => {
   ]);
 });
 
+test.each([
+  ["search_chats", { query: "secret" }],
+  ["read_chat", {}],
+  ["explore_chat_history", {}],
+])(
+  "%s shows what was said to a model of the user's own to no other provider",
+  async (tool, input) => {
+    const app = host.addApp();
+    const addChat = (provider: string) =>
+      host.addChat(app.id, { modelSelection: { provider, name: "m", effortLevel: "medium" } });
+    const read = (provider: string) =>
+      startTestTurn(host, app, { chatId: addChat(provider) }).call(tool, {
+        chat_id: own,
+        ...input,
+      });
+    const own = addChat("ollama");
+    addChat("openrouter");
+    db.insert(messages).values({ chatId: own, role: "user", content: "A secret" }).run();
+    expect(await read("ollama")).toContain("A secret");
+    const seen = await read("openrouter");
+    expect(seen).toContain("Left out");
+    expect(seen).not.toContain("A secret");
+  },
+);
+
 test("a search finds what older chats said of a word that this one is full of", async () => {
   const app = host.addApp();
   const earlier = host.addChat(app.id, { createdAt: new Date(0) });

@@ -449,16 +449,24 @@ test("an update changes only what it names", async () => {
 test.each([
   ["ollama", true],
   ["openai", false],
-])("a task that was created in a chat with %s keeps its model: %s", async (provider, isKept) => {
-  const app = host.addApp();
-  const turn = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
-  const modelSelection = { provider, name: "any", effortLevel: "medium" } as const;
-  updateChatRow(turn.chatId, { modelSelection });
-  const created = turn.call("create_scheduled_task", { title: "Clients", prompt: "List them" });
-  await turn.nextRequest({ kind: "agent-consent", decision: "accept-once" });
-  await created;
-  expect(listNewestTasks(1)[0]?.modelSelection).toEqual(isKept ? modelSelection : null);
-});
+])(
+  "a task that was created in a chat with %s keeps it, and reports to no other: %s",
+  async (provider, isKept) => {
+    const app = host.addApp();
+    const turn = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
+    const modelSelection = { provider, name: "any", effortLevel: "medium" } as const;
+    updateChatRow(turn.chatId, { modelSelection });
+    const created = turn.call("create_scheduled_task", { title: "Clients", prompt: "List them" });
+    await turn.nextRequest({ kind: "agent-consent", decision: "accept-once" });
+    await created;
+    const [task] = listNewestTasks(1);
+    expect(task?.modelSelection).toEqual(isKept ? modelSelection : null);
+
+    const other = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
+    const report = await other.call("get_coworker_report", { bot_id: task?.id });
+    expect(report).toMatch(isKept ? /no other provider may read/ : /Status/);
+  },
+);
 
 test("the agent creates, lists and runs bots", async () => {
   const app = host.addApp();

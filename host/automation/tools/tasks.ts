@@ -2,7 +2,7 @@ import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
-import { isOwnProvider } from "#bridge/shared/models/providers.ts";
+import { isOwnProvider, mayReadWordsTo } from "#bridge/shared/models/providers.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
@@ -168,9 +168,13 @@ const getCoworkerReportTool = defineTool({
   description: "Get the latest execution report, status, and findings from a coworker bot.",
   input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot.") }),
   failure: () => "Error getting coworker report",
-  run({ bot_id }) {
+  run({ bot_id }, call) {
     const bot = findTask(bot_id);
     if (!bot) throw new ToolFailure(`Coworker bot #${bot_id} not found.`);
+    if (!mayReadWordsTo(bot.modelSelection, loadChat(call.chatId).modelSelection))
+      throw new ToolFailure(
+        "This bot works with a model of the user's own, and no other provider may read its report. The user finds it in its chat.",
+      );
     const answer = findLastAnswer(bot.lastChatId, { amongLast: 3 });
     return [
       `=== Report for Coworker Bot #${bot.id}: ${bot.title} ===`,

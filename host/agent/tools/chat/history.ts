@@ -2,7 +2,9 @@ import { and, asc, desc, eq, isNull, ne, or } from "drizzle-orm";
 import { z } from "zod";
 import { anyCase, findAnyCase } from "#bridge/shared/any-case.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
+import { mayReadWordsTo } from "#bridge/shared/models/providers.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { describeMessage } from "#host/chat/history/transcript.ts";
 import { chats, contains, db, messages } from "#host/core/database/index.ts";
@@ -19,18 +21,25 @@ const oneLine = (text: string) => text.replace(/\s+/g, " ");
 
 interface Turn {
   appId: number;
+  chatId: number;
   requestId: string;
 }
 
-/** All of them without a limit. */
-function newestChats(appId: number, limit = -1) {
-  return db
-    .select({ id: chats.id, title: chats.title })
+/** The newest first, without those that the model of this chat may not read. */
+function listChats({ appId, chatId }: Pick<Turn, "appId" | "chatId">) {
+  const all = db
+    .select({ id: chats.id, title: chats.title, model: chats.modelSelection })
     .from(chats)
     .where(eq(chats.appId, appId))
     .orderBy(desc(chats.createdAt), desc(chats.id))
-    .limit(limit)
     .all();
+  const reader = all.find(({ id }) => id === chatId)?.model;
+  const found = all.filter(({ id, model }) => id === chatId || mayReadWordsTo(model, reader));
+  const leftOut = all.length - found.length;
+  const note = leftOut
+    ? `\n(Left out: ${countOf(leftOut, "chat")} with a model of the user's own, which no other provider may read.)`
+    : "";
+  return { found, note };
 }
 
 /** Without the answer that is being written: it would tell the model that its own calls have not run. */
@@ -73,12 +82,9 @@ export const readChatTool = defineTool({
   failure: () => "Error reading chat",
   run({ chat_id, from = 1, limit = 20 }, { appId, chatId, requestId }) {
     const id = chat_id ?? chatId;
-    const chat = db
-      .select()
-      .from(chats)
-      .where(and(eq(chats.id, id), eq(chats.appId, appId)))
-      .get();
-    if (!chat) return `No chat #${id} found in this project.`;
+    const { found, note } = listChats({ appId, chatId });
+    const chat = found.find((one) => one.id === id);
+    if (!chat) return `No chat #${id} found in this project.${note}`;
     const all = messagesOf(id, requestId).all();
     if (all.length === 0) return `Chat #${id} ("${titleOf(chat)}") has no messages.`;
 
@@ -106,31 +112,31 @@ export const searchChatsTool = defineTool({
   description: "Search this project's chat history by keyword.",
   input: z.object({ query: z.string() }),
   failure: () => "Error searching chats",
-  async run({ query }, { appId, requestId }) {
-    if (newestChats(appId, 1).length === 0) return "No chats found for this project.";
+  async run({ query }, call) {
+    const { note } = listChats(call);
     const phrase = query.trim();
-    let lines = await findMessages([phrase], { appId, requestId });
+    let lines = await findMessages([phrase], call);
     // Models also list all words that they can think of.
-    if (lines.length === 0) lines = await findMessages(phrase.split(/\s+/), { appId, requestId });
-    if (lines.length === 0) return `No chat messages matched "${query}".`;
+    if (lines.length === 0) lines = await findMessages(phrase.split(/\s+/), call);
+    if (lines.length === 0) return `No chat messages matched "${query}".${note}`;
     const describeRest = (shown: number) => `(More than these ${shown} messages match.)`;
-    return fitLines(lines, maxResultLength, describeRest);
+    return fitLines(lines, maxResultLength, describeRest) + note;
   },
 });
 
 /** A line for each message in which all of the texts stand, or for more than fit into a result. */
-async function findMessages(texts: string[], { appId, requestId }: Turn): Promise<string[]> {
+async function findMessages(texts: string[], turn: Turn): Promise<string[]> {
   const wanted = texts.map(anyCase);
   const lines: string[] = [];
   const earlier: string[] = [];
-  for (const chat of newestChats(appId)) {
+  for (const chat of listChats(turn).found) {
     if (lines.join("\n").length > maxResultLength) break;
     await pauseWhenBusy();
     const matches = texts.map((text) => contains(messages.content, text));
     const isIn = and(eq(messages.chatId, chat.id), ...matches);
     if (!db.select({ id: messages.id }).from(messages).where(isIn).limit(1).get()) continue;
     const ofChat: string[] = [];
-    for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
+    for (const [index, message] of messagesOf(chat.id, turn.requestId).all().entries()) {
       const content = anyCase(message.content);
       if (!wanted.every((text) => content.includes(text))) continue;
       const text = describeMessage(message);
@@ -150,7 +156,7 @@ async function findMessages(texts: string[], { appId, requestId }: Turn): Promis
 export const exploreChatHistoryTool = defineTool({
   name: "explore_chat_history",
   effect: "reads",
-  isUsable: ({ appId }) => newestChats(appId, 2).length === 2,
+  isUsable: (turn) => listChats(turn).found.length > 1,
   offeredTo: ["main", "reader", "editor"],
   summary:
     "Search prior chats for this app for relevant decisions or requirements and report a summary.",
@@ -159,14 +165,15 @@ export const exploreChatHistoryTool = defineTool({
     limit: z.number().optional(),
   }),
   failure: () => "Error exploring chat history",
-  run({ limit = 10 }, { appId, requestId }) {
-    const lines = newestChats(appId, clamp(Math.floor(limit), 1, 25)).map((chat) => {
-      const lastTwo = messagesOf(chat.id, requestId, desc).limit(2).all().toReversed();
+  run({ limit = 10 }, call) {
+    const { found, note } = listChats(call);
+    const lines = found.slice(0, clamp(Math.floor(limit), 1, 25)).map((chat) => {
+      const lastTwo = messagesOf(chat.id, call.requestId, desc).limit(2).all().toReversed();
       const texts = lastTwo.map(
         (message) => `${message.role}: ${oneLine(describeMessage(message)).slice(0, 200)}`,
       );
       return `- Chat #${chat.id} "${titleOf(chat)}": ${texts.join(" | ") || "(empty)"}`;
     });
-    return lines.join("\n") || "No prior chats found for this project.";
+    return lines.join("\n") + note;
   },
 });
