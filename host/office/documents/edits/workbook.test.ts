@@ -936,3 +936,21 @@ test("a new group between two others counts in its own total only, and its rows 
   const atEnd = edit(7, ...items).tree.worksheets[0]!.rows;
   expect(atEnd.slice(7).map(({ cells }) => cells.at(-1)!.value)).toEqual([11, 15]);
 });
+
+test("numbers in a column that was put before dates or amounts are neither", async () => {
+  const sheets = [{ headers: ["Date", "Paid to", "Cost"], rows: [["2026-03-02", "Ann", 1250.5]] }];
+  let file = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
+  for (const step of [
+    { new_column: "A" },
+    { new_column: "D" },
+    { cell: "A2", value: 7 },
+    { cell: "D2", value: 4410 },
+  ])
+    file = await generateOfficeWorkbook(
+      changeWorkbook(await parseOfficeWorkbook(file), [step]).tree,
+    );
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  const formats = ["A2", "D2", "E2"].map((cell) => workbook.worksheets[0]!.getCell(cell).numFmt);
+  expect(formats).toEqual([undefined, undefined, "#,##0.00"]);
+});
