@@ -349,6 +349,14 @@ test.each([
   expect(text.replaceAll(/\n+/g, "\n")).toContain(`${to.replaceAll(/\n+/g, "\n")}\n${below}`);
 });
 
+test("a new list ends where the numbers begin again below it", async () => {
+  const children = [words("For:"), words("Mix", false, counted), words("Bake", false, counted)];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const replace = "For:\n\n1. Ada\n2. Ben\n\n1. Mix";
+  const { text } = await change(file, { find: "For:\n\n1. Mix", replace });
+  expect(text).toBe("For:\n\n1. Ada\n2. Ben\n1. Mix\n2. Bake");
+});
+
 test("clauses are counted on through new chapters", async () => {
   const [use, end] = ["Use", "End"].map((text) => words(text, false, { heading: "Heading1" }));
   const children = [use!, words("Mix", false, counted), end!, words("Bake", false, counted)];

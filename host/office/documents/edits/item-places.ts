@@ -189,8 +189,11 @@ class Reading {
     { paragraph: next, ...place }: ListPlace & { paragraph: Paragraph },
     below: readonly Paragraph[],
   ): boolean {
-    const { start = 1 } = this.#items.get(next)?.numbering ?? {};
-    if (start > 1) return true;
+    const [last = 1, number] = [below[below.indexOf(next) - 1], next].map(
+      (each = item) => this.#items.get(each)?.numbering.start,
+    );
+    // In "1, 2, 1", the last one begins another list.
+    if (number && Math.max(last, number) > 1) return number > 1;
     if (!looksLike(next, item)) return false;
     let [widest, gap] = [0, Infinity];
     for (const each of this.#before) {
