@@ -265,6 +265,8 @@ test.each([
 
 test.each([
   ["2. gross", "2. gross\n3. tax", "    3. tax <!-- number: (c) -->", []],
+  ["2. gross", "2. gross\n    3. tax", "    3. tax <!-- number: (c) -->", []],
+  ["2. gross", "2. tax\n    3. gross", "    3. gross <!-- number: (c) -->", []],
   ["gross", "gross\n3. tax", "    3. tax <!-- number: (c) -->", []],
   ["Monthly", "Monthly\n2. Daily", "  2. Daily <!-- number: 1.2 -->", []],
   ["1. Monthly", "1. Monthly\n1. Daily", "  2. Daily <!-- number: 1.2 -->", ["2. Daily"]],

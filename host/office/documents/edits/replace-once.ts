@@ -122,6 +122,7 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const heading = lines.length === 1 ? lines[0]?.heading : undefined;
   const typed = hasLineMark ? { lineMark: "typed" as const } : {};
+  const room = missingRoom(replace);
   const inTexts = (
     quoted: string,
     looks: Omit<Quote, "isMarked">,
@@ -139,9 +140,10 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
         const isCell = place === "cell";
         const counted = hasLineMark || !goesOnCounting(texts, replace) ? {} : typedNumbers;
         const hasLines = isCell && texts.length > 1 && !find.includes(betweenLines);
+        const written = looks.source === undefined ? replace : room + replace;
         const write = (where: Surroundings) =>
           readReplacement(
-            hasLines ? replace.replaceAll(betweenLines, "\n") : replace,
+            hasLines ? written.replaceAll(betweenLines, "\n") : written,
             isCell
               ? { lineMark: "typed", ...quote, typedText: undefined }
               : { ...quote, ...counted },
@@ -179,7 +181,7 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
   };
   const sign = {
     lineMark: "sign" as const,
-    source: find,
+    source: room + find,
   };
   // "- Delivery" is rather that item than the end of "Offer - Delivery".
   const isItem = /^\s*[-*+]\s/.test(find);
@@ -193,6 +195,14 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
     inTexts(text, sign),
     inRows,
   ];
+}
+
+/** A quote may begin at the number of an item, behind its room: in "2. Pets" above "    3. Cars", both stand side by side. */
+function missingRoom(written: string): string {
+  const [first, ...others] = written.matchAll(/^( *)(\d+)[.)] /gm);
+  const [outer] = others.toSorted(([, a = ""], [, b = ""]) => a.length - b.length);
+  const isFirst = first?.index === 0 && first[1] === "";
+  return isFirst && Number(outer?.[2]) === Number(first[2]) + 1 ? (outer?.[1] ?? "") : "";
 }
 
 const typedNumbers = { lineMark: "typed", typedText: "1. " } as const;
