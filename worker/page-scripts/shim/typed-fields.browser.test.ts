@@ -178,6 +178,24 @@ test("what a form still holds of the entry before goes on with the next one", as
   expect(await told.jsonValue()).toMatchObject({ values: ["bunches", "6 lb"] });
 });
 
+test("fills no form that an update has made anew without the choice of a list", async () => {
+  // As component libraries do, its list opens before the click, and gives the focus back.
+  const form = `<form><button type=button role=combobox onpointerdown="event.preventDefault();
+    setTimeout(() => { textContent = 'bunches'; focus() })">pounds</button><input name=sum></form>`;
+  const typeAndUpdate = async () => {
+    await page.fill("input", "6");
+    await page.evaluate(`console.debug("[vite] hot updated: /menu.js");
+      document.body.innerHTML = ${JSON.stringify(form)}`);
+    await panel.waitForTimeout(200);
+    return page.locator("input").inputValue();
+  };
+  await page.evaluate(`document.body.innerHTML = ${JSON.stringify(form)}`);
+  expect(await typeAndUpdate()).toBe("6");
+  await page.dispatchEvent("[role=combobox]", "pointerdown");
+  await page.getByText("bunches").waitFor();
+  expect(await typeAndUpdate()).toBe("");
+});
+
 test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
   const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);
   const readPlace = () => page.evaluate("scrollY");

@@ -94,6 +94,8 @@ const readTyped = (field: Field): TypedField => ({
  */
 const used = new Set<Element>();
 let usedPath: string | undefined;
+/** They may hold a unit that the user has chosen, and open and close without a click on them. */
+const choices = "[role=combobox], [role=radio], [aria-haspopup]";
 /** When he has last pressed what may send something. What he had typed before may be on its way. */
 let pressedAt = -Infinity;
 
@@ -292,8 +294,14 @@ export function keepTypedFields(): void {
     // Not where the app takes the field away, as once its text is sent.
     queueMicrotask(() => field.isConnected && typed.has(field) && typed.set(field, at));
   };
+  const noteChoice = ({ target }: Event) => {
+    if (!(target instanceof Element) || !target.matches(choices) || target.matches(fields)) return;
+    used.add(target);
+    usedPath = location.pathname;
+  };
   followPlace();
   window.addEventListener("input", noteField, true);
+  window.addEventListener("focusin", noteChoice, true);
   window.addEventListener("focusout", noteLeaving, true);
   // Not on the window, where a click that picks a component ends.
   document.addEventListener("click", noteUse, true);
