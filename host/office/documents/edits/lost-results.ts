@@ -1,6 +1,6 @@
-import { type CellRange, cellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { type CellRange, cellAddress, isInRange } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { moveOwnCell } from "#bridge/shared/office/formula/moves.ts";
+import { isOnlyResult, moveOwnCell } from "#bridge/shared/office/formula/moves.ts";
 import { findUnknownColumn } from "#bridge/shared/office/formula/names.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import {
@@ -10,6 +10,7 @@ import {
   sheetIndexes,
   sliceRange,
   uneditedOrigin,
+  type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import {
   findSummed,
@@ -118,5 +119,42 @@ export function findUncountedTexts(
       }),
     ),
   );
+  return found.slice(0, mostLines);
+}
+
+/** A total that takes in subtotals beside what these add up, such as that of a year after its quarters were added. */
+export function findCountedTwice(workbook: Workbook, newSheets: readonly string[] = []): string[] {
+  const indexes = sheetIndexes(workbook);
+  const sums = workbook.flatMap(({ name, grid }, own) =>
+    grid.flatMap((cells, row) =>
+      cells.flatMap((cell, col) => {
+        const { text } = cell;
+        if (!/^=SUM\(/i.test(text) || !isOnlyResult(text)) return [];
+        const ranges = findSummed(text).map(({ sheet, range }) => ({
+          range,
+          index: sheet === null ? own : indexes.get(sheet.toLowerCase()),
+        }));
+        const isEdited = !uneditedOrigin(cell) || newSheets.includes(name);
+        return { name, own, row, col, text, ranges, isEdited };
+      }),
+    ),
+  );
+  const edited = sums.filter(({ isEdited }) => isEdited);
+  const isWithin = (whole: CellRange, { minRow, maxRow, minCol, maxCol }: CellRange) =>
+    isInRange(whole, { row: minRow, col: minCol }) &&
+    isInRange(whole, { row: maxRow, col: maxCol });
+  const found = sums.flatMap(({ name, text, ranges, isEdited, ...at }) => {
+    const part = (isEdited ? sums : edited).find((other) =>
+      ranges.some(
+        ({ range, index }) =>
+          index === other.own &&
+          isInRange(range, other) &&
+          other.ranges.some((each) => each.index === index && isWithin(range, each.range)),
+      ),
+    );
+    return part
+      ? `${cellAddress(at)} of ${JSON.stringify(name)} counts amounts twice: ${text} takes in ${part.text} as well.`
+      : [];
+  });
   return found.slice(0, mostLines);
 }

@@ -954,3 +954,25 @@ test("numbers in a column that was put before dates or amounts are neither", asy
   const formats = ["A2", "D2", "E2"].map((cell) => workbook.worksheets[0]!.getCell(cell).numFmt);
   expect(formats).toEqual([undefined, undefined, "#,##0.00"]);
 });
+
+test("a quarter that is put between months leaves sums of these alone, and the model hears of the year", async () => {
+  const sheets = [
+    { name: "Costs", headers: ["Item", "May", "June", "July", "Year"] },
+    { name: "All", headers: ["Item", "Spring"] },
+  ];
+  const rows = [[["Tea", 1, 2, 4, "=SUM(B2:D2)"]], [["Tea", "=SUM(Costs!B2:C2)"]]];
+  const built = buildXlsxFromToolInput({
+    sheets: sheets.map((sheet, index) => ({ ...sheet, rows: rows[index] })),
+  });
+  const file = await parseOfficeWorkbook(await generateOfficeWorkbook(built));
+  const { tree } = changeWorkbook(file, [{ new_column: "D" }]);
+  const spaced = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
+  expect(officeTreeToText(spaced)).toContain("B2: =SUM(Costs!B2:C2) -> 3");
+  const filled = changeWorkbook(spaced, [{ cell: "D2", value: "=SUM(B2:C2)" }]);
+  expect(filled.replaced[0]).toBe(
+    'F2 of "Costs" counts amounts twice: =SUM(B2:E2) takes in =SUM(B2:C2) as well.',
+  );
+  const corrected = { cell: "F2", value: "=D2+E2" };
+  const right = changeWorkbook(spaced, [{ cell: "D2", value: "=SUM(B2:C2)" }, corrected]);
+  expect(right.replaced).toEqual([expect.stringMatching(/^Row 2 /)]);
+});

@@ -59,7 +59,7 @@ import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { inCurrency } from "./currency.ts";
-import { findLostResults, findUncountedTexts } from "./lost-results.ts";
+import { findCountedTwice, findLostResults, findUncountedTexts } from "./lost-results.ts";
 import { describeOldReads, describePassedRows, describeUnmoved } from "./passed-rows.ts";
 
 export interface WorkbookChange {
@@ -135,6 +135,7 @@ export function changeWorkbook(
   const replaced = [
     ...findLostResults(opened, changed),
     ...findUncountedTexts(changed, { before: opened }),
+    ...findCountedTwice(workbook),
     ...describePassedRows(added, workbook),
     ...describeOldReads(added, filled.workbook),
     ...describeUnmoved(
@@ -155,8 +156,7 @@ function moveColumn(
   const at = parseCellAddress(`${added ?? deleted}1`)?.col ?? Infinity;
   if (at >= gridWidth(computed.workbook[index]!.grid))
     throw new Error(`There is no column ${JSON.stringify(added ?? deleted)}.`);
-  const like = added && at > 0 ? at - 1 : at;
-  return moveWorkbook(computed, index, { axis: "col", at, count: added ? 1 : -1 }, like);
+  return moveWorkbook(computed, index, { axis: "col", at, count: added ? 1 : -1 }, at);
 }
 
 interface NewRows extends Extract<Step, { kind: "add" }> {
@@ -188,9 +188,15 @@ function findNewRows(steps: Step[], computed: ComputedWorkbook): NewRows[] {
     });
 }
 
-/** For a model: what the formulas of the sheets leave out that it has added. */
-export const describeNewSheets = (tree: WorkbookTree, names: readonly string[]): string[] =>
-  names.length > 0 ? findUncountedTexts(openWorkbook(readSheets(tree)), { newSheets: names }) : [];
+/** For a model: what the formulas of the sheets that it has added leave out or count twice. */
+export function describeNewSheets(tree: WorkbookTree, names: readonly string[]): string[] {
+  if (names.length === 0) return [];
+  const opened = openWorkbook(readSheets(tree));
+  return [
+    ...findUncountedTexts(opened, { newSheets: names }),
+    ...findCountedTwice(opened.workbook, names),
+  ];
+}
 
 const isBlankFrom = (grid: Grid, row: number) =>
   grid.slice(row).every((cells) => cells.every(({ text }) => text === ""));
