@@ -205,6 +205,8 @@ export const missionContracts = {
       deliverables: texts.optional(),
       manager: z.string().optional(),
       hitlPolicy: hitlPolicySchema.optional(),
+      /** The chat that the user comes from. If its model is one of his own, the workers have it, too. */
+      fromChatId: z.number().optional(),
     }),
     output: missionViewSchema,
     invalidates: (input) => [missions(input), planner(input)],

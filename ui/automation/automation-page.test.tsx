@@ -9,6 +9,7 @@ import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
 import { ChatHost } from "#ui/shared/chat-stream/test-support/test-chat-host.ts";
 import { AutomationPage } from "./automation-page.tsx";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 const task = (id: number): ScheduledTask => ({
   id,
@@ -51,7 +52,7 @@ beforeEach(() => {
 });
 
 async function renderPage() {
-  const { screen } = await renderWithToasts(() => (
+  const { screen, store } = await renderWithToasts(() => (
     <RemoteMachineProvider connection={chats}>
       <ChatStreamProvider>
         <AutomationPage />
@@ -59,7 +60,7 @@ async function renderPage() {
     </RemoteMachineProvider>
   ));
   const click = (name: string) => screen.getByRole("button", { name, exact: true }).last().click();
-  return { screen, click };
+  return { screen, store, click };
 }
 
 test("an edit saves only what was edited, and deleting the last task turns the page back", async () => {
@@ -122,7 +123,8 @@ test("what a phone writes into a task's prompt meanwhile stays beside what is ty
 
 test("a refused mission keeps its input, also after the dialog was closed", async () => {
   host.answer(missionContracts.createMission, () => Promise.reject(new Error("It exists")));
-  const { screen, click } = await renderPage();
+  const { screen, store, click } = await renderPage();
+  store.set(selectedChatIdAtom, 7);
   await click("New Mission");
   await screen.getByLabelText("Mission Title").fill(" Launch ");
   await screen.getByLabelText("Objective & Strategy Scope").fill("Ship");
@@ -140,6 +142,7 @@ test("a refused mission keeps its input, also after the dialog was closed", asyn
       title: "Launch",
       context: ["a", "b"],
       hitlPolicy: { enabled: true, blockGitPush: false },
+      fromChatId: 7,
     },
   ]);
 });

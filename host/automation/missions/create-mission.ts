@@ -61,7 +61,7 @@ export function createMission(project: MissionProject, brief: MissionBrief): Mis
     })),
   );
   for (const [index, worker] of workers.entries()) {
-    createTask({
+    const task = {
       ...worker.task,
       title: `${mission.title} · ${worker.name}`,
       prompt: worker.promptParagraphs(mission).join("\n\n"),
@@ -71,7 +71,8 @@ export function createMission(project: MissionProject, brief: MissionBrief): Mis
       missionSlug: mission.slug,
       missionMilestoneId: milestoneIdAt(index),
       botName: worker.name,
-    });
+    };
+    createTask(task, brief.fromChatId);
   }
   return mission;
 }

@@ -36,11 +36,12 @@ const host = startTestHost();
 const passed = "VERDICT: passed";
 
 /** A manager, a code steward and a sentinel. */
-async function launch(projectId: number | null) {
+async function launch(projectId: number | null, fromChatId?: number) {
   const created = await host.window.request(missionContracts.createMission, {
     projectId,
     title: "Launch",
     objective: "Build a landing page app",
+    fromChatId,
   });
   const ref = { projectId, slug: created.slug };
   const get = () => host.window.request(missionContracts.getMission, ref);
@@ -353,4 +354,13 @@ describe("the push of a mission's sub-agent", () => {
     expect((await decide("approved")).status).toBe("ABORTED");
     expect(isPushed()).toBe(false);
   });
+});
+
+test("a mission that is begun beside a chat with a local model works with that model", async () => {
+  const modelSelection = { provider: "lmstudio", name: "of-chat", effortLevel: "medium" } as const;
+  const app = host.addApp();
+  const mission = await launch(app.id, host.addChat(app.id, { modelSelection }));
+  await vi.waitUntil(() => model.requests.length > 0);
+  await mission.set("ABORTED");
+  expect(model.requests[0]).toMatchObject({ model: "of-chat" });
 });

@@ -2,9 +2,11 @@
 import { and, count, desc, eq, isNotNull, isNull, type SQL, sum } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isOwnProvider } from "#bridge/shared/models/providers.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import {
+  chats,
   db,
   type McpServerRow,
   messages,
@@ -45,10 +47,20 @@ export function listNewestTasks(limit: number, offset = 0): TaskRow[] {
     .all();
 }
 
-export function createTask(fields: NewTask): TaskRow {
-  const task = db.insert(tasks).values(withSoundSchedule(fields)).returning().get();
+/** The task keeps a model of the user's own in the chat beside which it is made. */
+export function createTask(fields: NewTask, fromChatId?: number): TaskRow {
+  const kept = fromChatId === undefined ? {} : findOwnModel(fromChatId);
+  const row = withSoundSchedule({ ...fields, ...kept });
+  const task = db.insert(tasks).values(row).returning().get();
   announce();
   return task;
+}
+
+/** The default model could be in the cloud, and read there what the user shows only to one of his own. */
+function findOwnModel(chatId: number): Pick<NewTask, "modelSelection"> {
+  const chat = db.select().from(chats).where(eq(chats.id, chatId)).get();
+  const modelSelection = chat?.modelSelection;
+  return modelSelection && isOwnProvider(modelSelection.provider) ? { modelSelection } : {};
 }
 
 /** What is undefined stays as it is. */

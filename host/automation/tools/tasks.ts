@@ -2,7 +2,7 @@ import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
-import { isOwnProvider, mayReadWordsTo } from "#bridge/shared/models/providers.ts";
+import { mayReadWordsTo } from "#bridge/shared/models/providers.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
@@ -51,11 +51,7 @@ const createScheduledTaskTool = defineTool({
   failure: () => "Error creating task",
   async run(input, call) {
     await askForTask(input, call);
-    const task = createTask({
-      ...input,
-      projectId: projectOfWork(call.appId),
-      modelSelection: findOwnModel(call.chatId),
-    });
+    const task = createTask({ ...input, projectId: projectOfWork(call.appId) }, call.chatId);
     noteChange(call, "task", null, task);
     const { id, title, scheduleMinutes } = task;
     return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}${noPluginsYet()}`;
@@ -122,15 +118,17 @@ const createCoworkerBotTool = defineTool({
   async run(input, call) {
     const { title, prompt, schedule_minutes: scheduleMinutes } = input;
     await askForTask({ title, prompt, scheduleMinutes }, call);
-    const bot = createTask({
-      title,
-      prompt,
-      botType: offeredBotTypes.safeParse(input.bot_type).data,
-      role: botRoleSchema.safeParse(input.role).data,
-      scheduleMinutes,
-      projectId: input.isolate_to_current_project ? projectOfWork(call.appId) : null,
-      modelSelection: findOwnModel(call.chatId),
-    });
+    const bot = createTask(
+      {
+        title,
+        prompt,
+        botType: offeredBotTypes.safeParse(input.bot_type).data,
+        role: botRoleSchema.safeParse(input.role).data,
+        scheduleMinutes,
+        projectId: input.isolate_to_current_project ? projectOfWork(call.appId) : null,
+      },
+      call.chatId,
+    );
     noteChange(call, "task", null, bot);
     const { id, botType, role, projectId } = bot;
     const target = projectId === null ? "default general workspace" : `project #${projectId}`;
@@ -204,12 +202,6 @@ async function askForTask(
     shown: { task: title, prompt, runs: describeSchedule(scheduleMinutes) },
   });
   call.begin();
-}
-
-/** The default model could be in the cloud, and read there what the user shows only to one of his own. */
-function findOwnModel(chatId: number): TaskRow["modelSelection"] {
-  const { modelSelection } = loadChat(chatId);
-  return modelSelection && isOwnProvider(modelSelection.provider) ? modelSelection : null;
 }
 
 /**

@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -8,6 +9,7 @@ import { Switch } from "#ui/kit/switch.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
@@ -55,6 +57,7 @@ function Content({ projectId, ...dialog }: NewMissionDialogProps) {
     failure: t("automation.missions.failedCreateMission"),
   });
 
+  const fromChatId = useAtomValue(selectedChatIdAtom) ?? undefined;
   const named = { title: form.title.trim(), objective: form.objective.trim() };
 
   function launchMission(): void {
@@ -64,6 +67,7 @@ function Content({ projectId, ...dialog }: NewMissionDialogProps) {
       context: entriesOf(form.context),
       deliverables: entriesOf(form.deliverables),
       hitlPolicy: form.hitlPolicy,
+      fromChatId,
     };
     create.mutate(mission, {
       onSuccess() {
