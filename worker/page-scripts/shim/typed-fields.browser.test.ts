@@ -131,6 +131,8 @@ test.each([
   );
   await page.waitForLoadState();
   await show(title);
+  // It may begin elsewhere, so that the user has to go back there.
+  await page.click("h1");
   await post({ ...former, type: "morvint-fill-fields" });
   await handled();
   expect(await page.locator("[name=news]").inputValue()).toBe(expected);

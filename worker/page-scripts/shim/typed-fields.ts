@@ -325,8 +325,9 @@ export function keepTypedFields(): void {
       whenParsed(() => {
         const endsAt = performance.now() + longestDrawMs;
         (function fill() {
-          if (usedPath !== undefined || sent || (looksAsBefore() && fillFields(told)))
-            missing = { fields: [] };
+          // Where the page begins elsewhere, he has to click to be back.
+          const isOther = sent !== null || (usedPath !== undefined && look === undefined);
+          if (isOther || (looksAsBefore() && fillFields(told))) missing = { fields: [] };
           else if (performance.now() < endsAt) setTimeout(fill, drawMs);
         })();
       });
