@@ -13,6 +13,7 @@ test.each([
   ["a ticked entry", [anna], [{ ...anna, isPaid: true }], false],
   ["another price", [anna], [{ ...anna, price: 11 }], true],
   ["one entry less", [anna, ben], [ben], true],
+  ["one payment less, as another one is", [anna, { ...anna, id: 3 }], [anna, ben], true],
   ["numbers that have become entries", [71, 72], [{ kg: 71 }, { kg: 72 }, { kg: 73 }], true],
   ["a further day", { mon: "Anna" }, { mon: "Anna", tue: "Ben" }, false],
   ["a day less", { mon: "Anna", tue: "Ben" }, { tue: "Ben" }, true],

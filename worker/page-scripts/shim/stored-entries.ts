@@ -80,12 +80,23 @@ export function isGone(former: unknown, present: unknown): boolean {
 export const isKnown = (former: unknown, present: unknown): boolean =>
   !isGone(former, present) && missingTexts(former, present).length === 0;
 
-/** Whether the present list lacks a text or number of the other one, or has it in a form that the other's code can't know. */
+const idsOf = (stored: unknown) =>
+  wholeEntries(stored).map((entry) => (isRecord(entry) ? entry["id"] : undefined));
+
+/**
+ * Whether the present list lacks an entry, a text or a number of the other one, or has it in a form that the other's code
+ * can't know. Of payments, all texts may stand in others, too.
+ */
 export function lacks(present: unknown, other: unknown): boolean {
   const known = new Set([...allTexts(present), ...namesOf(present)]);
   // Beside a list, the number of its next entry may stand.
   const texts = hasEntries(other) ? entriesOf(other).flat() : textsOf(other);
-  return !isKnown(other, present) || texts.some((text) => !known.has(text));
+  const ids = new Set(idsOf(present));
+  return (
+    !isKnown(other, present) ||
+    texts.some((text) => !known.has(text)) ||
+    idsOf(other).some((id) => id !== undefined && !ids.has(id))
+  );
 }
 
 /**
