@@ -3,6 +3,7 @@ import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { isOnlyResult, moveOwnCell } from "#bridge/shared/office/formula/moves.ts";
 import { findUnknownColumn } from "#bridge/shared/office/formula/names.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
+import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   isFormulaText,
@@ -129,13 +130,14 @@ export function findCountedTwice(workbook: Workbook, newSheets: readonly string[
     grid.flatMap((cells, row) =>
       cells.flatMap((cell, col) => {
         const { text } = cell;
-        if (!/^=SUM\(/i.test(text) || !isOnlyResult(text)) return [];
-        const ranges = findSummed(text).map(({ sheet, range }) => ({
+        const isSubtotal = /^=SUBTOTAL\((?:10)?9,/i.test(text);
+        if (!(isSubtotal || /^=SUM\(/i.test(text)) || !isOnlyResult(text)) return [];
+        const ranges = findInputs(text).references.map(({ sheet, range }) => ({
           range,
           index: sheet === null ? own : indexes.get(sheet.toLowerCase()),
         }));
         const isEdited = !uneditedOrigin(cell) || newSheets.includes(name);
-        return { name, own, row, col, text, ranges, isEdited };
+        return { name, own, row, col, text, ranges, isSubtotal, isEdited };
       }),
     ),
   );
@@ -143,12 +145,14 @@ export function findCountedTwice(workbook: Workbook, newSheets: readonly string[
   const isWithin = (whole: CellRange, { minRow, maxRow, minCol, maxCol }: CellRange) =>
     isInRange(whole, { row: minRow, col: minCol }) &&
     isInRange(whole, { row: maxRow, col: maxCol });
-  const found = sums.flatMap(({ name, text, ranges, isEdited, ...at }) => {
+  const found = sums.flatMap(({ name, text, ranges, isSubtotal, isEdited, ...at }) => {
     const part = (isEdited ? sums : edited).find((other) =>
       ranges.some(
         ({ range, index }) =>
           index === other.own &&
           isInRange(range, other) &&
+          // These leave each other out.
+          !(isSubtotal && other.isSubtotal) &&
           other.ranges.some((each) => each.index === index && isWithin(range, each.range)),
       ),
     );

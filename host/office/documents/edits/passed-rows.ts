@@ -51,11 +51,12 @@ function findShortSums({ name, grid }: SheetModel, [first, last]: Span): string[
   };
   const hasTotal = isTotalRow(grid, last);
   return grid.flatMap((cells, row) =>
-    formulasOfRow(row > last ? cells : []).flatMap(({ col, references }) => {
+    formulasOfRow(cells).flatMap(({ col, references }) => {
       const isShort = references.some(
         ({ sheet, range }) =>
           sheet === null &&
-          (range.maxRow === first - 1 || (range.minRow === last + 1 && !hasTotal)) &&
+          ((range.maxRow === first - 1 && row > last) ||
+            (range.minRow === last + 1 && !hasTotal)) &&
           range.minRow < range.maxRow &&
           grid.slice(first, last + 1).some((_, at) => isEntry(first + at, range.minCol)),
       );

@@ -972,6 +972,9 @@ test("a quarter that is put between months leaves sums of these alone, and the m
   expect(filled.replaced[0]).toBe(
     'F2 of "Costs" counts amounts twice: =SUM(B2:E2) takes in =SUM(B2:C2) as well.',
   );
+  const skipping = { cell: "F2", value: "=SUBTOTAL(9,B2:E2)" };
+  const both = [{ cell: "D2", value: "=SUBTOTAL(9,B2:C2)" }, skipping];
+  expect(changeWorkbook(spaced, both).replaced).toEqual([expect.stringMatching(/^Row 2 /)]);
   const corrected = { cell: "F2", value: "=D2+E2" };
   const right = changeWorkbook(spaced, [{ cell: "D2", value: "=SUM(B2:C2)" }, corrected]);
   expect(right.replaced).toEqual([expect.stringMatching(/^Row 2 /)]);
