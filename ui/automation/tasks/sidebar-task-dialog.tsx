@@ -1,3 +1,4 @@
+import { lacksProject } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { changedFields } from "#ui/shared/changed-fields.ts";
@@ -31,7 +32,7 @@ export function SidebarTaskDialog(props: TaskDialogProps) {
       success({ scheduleMinutes }) {
         if (!task) return t("automation.tasks.taskCreated");
         // The user may have given it another plugin for the deleted one, and wait for its runs.
-        const isPaused = !task.enabled && scheduleMinutes !== null;
+        const isPaused = !task.enabled && (scheduleMinutes !== null || lacksProject(task));
         return isPaused ? t("automation.tasks.stillPaused") : t("automation.tasks.taskUpdated");
       },
       failure: t("automation.tasks.failedSaveTask2"),
@@ -62,7 +63,11 @@ export function SidebarTaskDialog(props: TaskDialogProps) {
       }}
     >
       <WhatAndWhenFields state={state} />
-      <p className="text-small text-2">{t("automation.tasks.project2", { project })}</p>
+      <p className="text-small text-2">
+        {task && lacksProject(task)
+          ? task.lastResultSummary
+          : t("automation.tasks.project2", { project })}
+      </p>
       <ModelField state={state} />
       <McpServersField state={state} />
     </FormDialog>
