@@ -12,6 +12,7 @@ import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
 import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { ImportProjectDialog } from "./import-project-dialog.tsx";
 
 const host = new TestProjects();
@@ -47,7 +48,11 @@ test("an app is imported under a free name, with both commands or none", async (
   }));
   host.answer(importContracts.importApp, () => ({ appId: 5, chatId: 7 }));
   host.accept(chatContracts.updateChat);
-  const { screen, address, click } = await openImport();
+  const modelSelection = { provider: "ollama", name: "local", effortLevel: "medium" } as const;
+  const beside = { id: 3, appId: 1, title: "", messages: [], chatMode: null, referencedApps: [] };
+  host.answer(chatContracts.getChat, () => ({ ...beside, modelSelection }));
+  const { screen, store, address, click } = await openImport();
+  store.set(selectedChatIdAtom, beside.id);
   await click(/^Programming project/);
   await click("Select folder");
 
@@ -83,7 +88,8 @@ test("an app is imported under a free name, with both commands or none", async (
     .poll(() => chats.intents())
     .toMatchObject([{ intent: { chatId: 7, prompt: expect.stringContaining("AI_RULES.md") } }]);
   const [named] = host.take(chatContracts.updateChat);
-  expect(named).toEqual({ chatId: 7, title: "AI rules of Tide Times" });
+  // The default model may be of somebody whom the user shows none of his code.
+  expect(named).toEqual({ chatId: 7, title: "AI rules of Tide Times", modelSelection });
 });
 
 test("the address of a repository suggests a name, and leaves the user's own alone", async () => {

@@ -1,7 +1,10 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useRouter } from "@tanstack/react-router";
+import { useStore } from "jotai";
+import { isOwnProvider } from "#bridge/shared/models/providers.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { everyChatList } from "#ui/base/data/chat-cache.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
@@ -27,16 +30,26 @@ export function useOpenFirstChat() {
   const queryClient = useQueryClient();
   const { selectChatFrom } = useSelectChat();
   const chatStreams = useChatStreamManager();
+  const store = useStore();
   return () => {
     const { href } = router.state.location;
+    const besideChatId = store.get(selectedChatIdAtom);
     return async ({ appId, name, chatId, hasAiRules }: ImportedApp) => {
       selectChatFrom(href, { chatId, appId });
       if (hasAiRules) return;
       // By this prompt, the first chats of all imported apps would have one title.
       const title = t("navigation.import.rulesOf", { name });
-      await ipcClient.chat.updateChat({ chatId, title }).catch(console.error);
+      const modelSelection = await findOwnModel(besideChatId);
+      await ipcClient.chat.updateChat({ chatId, title, modelSelection }).catch(console.error);
       void queryClient.invalidateQueries(everyChatList);
       chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
     };
   };
+}
+
+/** The rules are written at once, by a model that reads the whole code. The default one could be in the cloud. */
+async function findOwnModel(besideChatId: number | null) {
+  if (besideChatId === null) return undefined;
+  const { modelSelection } = await ipcClient.chat.getChat(besideChatId);
+  return modelSelection && isOwnProvider(modelSelection.provider) ? modelSelection : undefined;
 }
