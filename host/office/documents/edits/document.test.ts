@@ -469,13 +469,17 @@ test("a clause that is written anew has the depths of its new text", async () =>
   expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain(replace);
 });
 
-test.each(["# Board", "0 Board"])(
-  "points that are written anew without the depth of their list stay in it: %s",
-  async (title) => {
+test.each([
+  ["# Board", ""],
+  ["0 Board", ""],
+  ["# Board", "    "],
+])(
+  "points that are written anew without the depth of their list stay in it: %s, %j",
+  async (title, room) => {
     const file = await fileOf(title, "1 It has", "2 a head", "1 It meets", "0 End");
     const find = "  1. It has\n    1. a head\n  2. It meets";
     const replace = "1. It has now\n   1. a head\n   2. a clerk\n2. It meets\n3. It votes";
-    const { text } = await change(file, { find, replace });
+    const { text } = await change(file, { find, replace: replace.replaceAll(/^/gm, room) });
     expect([...text.matchAll(/number: (.*?) -->/g)].map(([, number]) => number)).toEqual([
       "§ 1",
       "1.1",

@@ -109,7 +109,8 @@ class Reading {
     const above = this.#paragraphs.slice(0, this.#at).toReversed();
     const below = this.#paragraphs.slice(this.#at + 1);
     const last = above.find((each) => /\S/.test(textOf(runsOf(each))));
-    const lastLevel = last?.numbering && !last.heading ? levelOf(last.numbering) : Infinity;
+    const lastPlace = last?.numbering ?? last?.number;
+    const lastLevel = lastPlace ? (lastPlace.level ?? 0) : Infinity;
     const shift = this.#shiftIn(above) ?? this.#shiftIn(below);
     const level = Math.min(lastLevel + 1, Math.max(0, levelOf(written) + (shift ?? 0)));
     const isBelowItem = last?.numbering?.isOrdered && lastLevel === level;
@@ -125,7 +126,7 @@ class Reading {
       const place = this.#placeOf({ numbering });
       const count = place && this.#counter.peek(place)?.count;
       if (Boolean(isOrdered) !== (count !== undefined)) return [];
-      const depths = [level, levelOf(written), ...beside.map(levelOf)];
+      const depths = [level, Math.min(lastLevel + 1, levelOf(written)), ...beside.map(levelOf)];
       if (chapter && chapter.listId === place?.listId) depths.push(chapter.level + 1);
       const distance = Math.min(...depths.map((each) => Math.abs(levelOf(numbering) - each)));
       // A 1 may begin a list anywhere, and so says nothing of its depth.
