@@ -12,6 +12,7 @@ import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createCard, listCards } from "#host/automation/planner/cards.ts";
 import { updateTask } from "#host/automation/tasks/records.ts";
 import { runTaskNow } from "#host/automation/tasks/run-task.ts";
+import { loadChat } from "#host/chat/records/load-chat.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { db, languageModelProviders, languageModels, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
@@ -275,6 +276,23 @@ describe("what a phone asks for", () => {
     expect(history.messages).toMatchObject(
       ["Summary", "Prompt", "Answer"].map((text) => ({ text })),
     );
+  });
+
+  test("a phone that names only the model of a local chat does not take the chat to the cloud", async () => {
+    const before = readSettings();
+    onTestFinished(() => writeSettings(before));
+    writeSettings({ providerSettings: { openai: { apiKey: { value: "key" } } } });
+    const modelSelection = {
+      provider: "lmstudio",
+      name: "gpt-oss",
+      effortLevel: "medium",
+    } as const;
+    const id = host.addChat(host.addApp().id, { modelSelection });
+    const prompt = { chatId: `chat_${id}`, prompt: "Hello", model: "gpt-oss" };
+    const correlationId = phone.send("chat.prompt", prompt);
+    const end = await phone.waitFor({ correlationId, messageType: "chat.response.end" });
+    expect(end).toMatchObject({ finishReason: "stop" });
+    expect(loadChat(id).modelSelection).toEqual(modelSelection);
   });
 
   test("a new chat takes a mode and a model, which also becomes the desktop's", async () => {

@@ -42,14 +42,14 @@ export async function updateChatModel(payload: object) {
 
 /** The requested model if this machine can reach it, or else the desktop's default. */
 export async function chooseModelForPrompt(chat: ChatRow, request: ModelRequest): Promise<void> {
+  const present = chat.modelSelection;
+  const isRetired = present?.provider === retiredProvider.id;
+  // By the name alone, a model on the user's own machine could be taken for one in the cloud.
+  const namesPresent = !request.provider && request.model === present?.name;
+  if (present && !isRetired && (!request.model || namesPresent)) return;
   const selection = await findUsableModel(request);
-  if (selection) {
-    writeChatModel(chat.id, selection);
-    writeDefaultModel(selection);
-    return;
-  }
-  const hasOwn = chat.modelSelection && chat.modelSelection.provider !== retiredProvider.id;
-  if (request.model || !hasOwn) writeChatModel(chat.id, readSettings().selectedModel);
+  writeChatModel(chat.id, selection ?? readSettings().selectedModel);
+  if (selection) writeDefaultModel(selection);
 }
 
 async function findUsableModel(request: ModelRequest): Promise<ModelSelection | undefined> {
