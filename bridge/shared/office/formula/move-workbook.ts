@@ -238,14 +238,16 @@ export function moveWorkbook(
       return newCell;
     });
     if (!isOwn) return { ...sheet, names, grid };
-    const formatAt = (row: number, col: number) => cellAt(grid, { row, col }).style?.numberFormat;
     const fillerAt = (row: number, col: number) => {
       const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
       // A new order below one that was cancelled is not cancelled.
       const style = look.style && { ...look.style, strike: undefined };
-      // Numbers of receipts beside their dates are none.
-      if (style && move.axis === "col" && formatAt(row, col - 1) !== formatAt(row, col))
-        style.numberFormat = undefined;
+      // Numbers of receipts beside their dates are none, and shelves beside units are not chosen from the list of these.
+      if (style && move.axis === "col")
+        for (const name of ["numberFormat", "options"] as const) {
+          const [before, after] = [col - 1, col].map((at) => cellAt(grid, { row, col: at }).style);
+          if (before?.[name] !== after?.[name]) style[name] = undefined;
+        }
       return text === "" && !look.loaded ? blankCell : { ...look, text: "", style };
     };
     const moves = [...(sheet.moves ?? []), move];

@@ -937,9 +937,12 @@ test("a new group between two others counts in its own total only, and its rows 
   expect(atEnd.slice(7).map(({ cells }) => cells.at(-1)!.value)).toEqual([11, 15]);
 });
 
-test("numbers in a column that was put before dates or amounts are neither", async () => {
+test("a column that was put before dates, amounts or chosen values has none of these", async () => {
   const sheets = [{ headers: ["Date", "Paid to", "Cost"], rows: [["2026-03-02", "Ann", 1250.5]] }];
-  let file = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
+  const built = buildXlsxFromToolInput({ sheets });
+  const list = { type: "list", sqref: "A2:A9", formula1: '"Ann,Bo"' };
+  const worksheets = built.worksheets.map((each) => ({ ...each, dataValidations: [list] }));
+  let file = await generateOfficeWorkbook({ ...built, worksheets });
   for (const step of [
     { new_column: "A" },
     { new_column: "D" },
@@ -953,6 +956,8 @@ test("numbers in a column that was put before dates or amounts are neither", asy
   await workbook.xlsx.load(file.buffer as ArrayBuffer);
   const formats = ["A2", "D2", "E2"].map((cell) => workbook.worksheets[0]!.getCell(cell).numFmt);
   expect(formats).toEqual([undefined, undefined, "#,##0.00"]);
+  const { dataValidations } = (await parseOfficeWorkbook(file)).worksheets[0]!;
+  expect(dataValidations?.map(({ sqref }) => sqref)).toEqual(["B2:B9"]);
 });
 
 test("a quarter that is put between months leaves sums of these alone, and the model hears of the year", async () => {
