@@ -184,7 +184,7 @@ function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
     .filter((note) => !additions.includes(note));
   if (calls.length > 0)
     notes.push(
-      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what it has changed beside the project's files, as in a database. The data there may have gone back since, so look before you repeat anything: ${tellNewest(listCalls(calls))}`,
+      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what it has changed beside the project's files, as in a database. The data there may have gone back since. Files that had changed again, such as those below .data in which the app stores entries, may be as your answer left them. So look before you repeat anything, and where that does not tell, as whether a price is raised already, ask the user what the app shows: ${tellNewest(listCalls(calls))}`,
     );
   return notes.join("\n\n");
 }
