@@ -17,6 +17,7 @@ import {
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
+import { updateChatRow } from "#host/chat/records/load-chat.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
@@ -356,11 +357,16 @@ describe("the push of a mission's sub-agent", () => {
   });
 });
 
-test("a mission that is begun beside a chat with a local model works with that model", async () => {
+test("a mission that is begun beside a chat with a local model works with it until the user chooses another", async () => {
   const modelSelection = { provider: "lmstudio", name: "of-chat", effortLevel: "medium" } as const;
   const app = host.addApp();
+  model.reply("VERDICT: failed, too hard");
   const mission = await launch(app.id, host.addChat(app.id, { modelSelection }));
-  await vi.waitUntil(() => model.requests.length > 0);
-  await mission.set("ABORTED");
-  expect(model.requests[0]).toMatchObject({ model: "of-chat" });
+  const { chatRuns = [] } = await mission.becomes("BLOCKED");
+  updateChatRow(chatRuns[0]!.chatId, { modelSelection: { ...modelSelection, name: "larger" } });
+  model.reply("VERDICT: failed, too hard");
+  await host.window.request(missionContracts.startMission, mission.ref);
+  await vi.waitUntil(() => model.requests.length === 2);
+  await mission.becomes("BLOCKED");
+  expect(model.requests).toMatchObject([{ model: "of-chat" }, { model: "larger" }]);
 });

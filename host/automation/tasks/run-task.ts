@@ -240,7 +240,9 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
           initialChatMode: "local-agent",
         });
   try {
-    updateChatRow(chatId, { modelSelection });
+    // For a worker of a mission, the user can choose another model only in its chat.
+    const isChosenThere = task.missionSlug && modelSelection && chatId === lastTry;
+    if (!isChosenThere) updateChatRow(chatId, { modelSelection });
     // The user may be asking the worker something there. In the chat's queue the run could not be stopped.
     await waitForChatActorIdle(chatId, { signal });
     // Meanwhile, he may have corrected or deleted the task.
