@@ -180,21 +180,30 @@ test("what a form still holds of the entry before goes on with the next one", as
   expect(await told.jsonValue()).toMatchObject({ values: ["bunches", "6 lb"] });
 });
 
-test("fills no form that an update has made anew without the choice of a list", async () => {
-  // As component libraries do, its list opens before the click, and gives the focus back.
-  const form = `<form><button type=button role=combobox onpointerdown="event.preventDefault();
-    setTimeout(() => { textContent = 'bunches'; focus() })">pounds</button><input name=sum></form>`;
+test.each([
+  [
+    "in a list that opens before the click, and gives the focus back",
+    `<button type=button role=combobox onpointerdown="event.preventDefault();
+      setTimeout(() => { textContent = 'chosen'; focus() })">pounds</button>`,
+  ],
+  [
+    "by a button in a label",
+    `<label><button type=button role=checkbox onclick="textContent = 'chosen'">open</button></label>`,
+  ],
+])("fills no form that an update has made anew without the choice %s", async (_, control) => {
+  const form = JSON.stringify(`<form>${control}<input name=sum></form>`);
   const typeAndUpdate = async () => {
     await page.fill("input", "6");
-    await page.evaluate(`console.debug("[vite] hot updated: /menu.js");
-      document.body.innerHTML = ${JSON.stringify(form)}`);
+    await page.evaluate(
+      `console.debug("[vite] hot updated: /menu.js"); document.body.innerHTML = ${form}`,
+    );
     await panel.waitForTimeout(200);
     return page.locator("input").inputValue();
   };
-  await page.evaluate(`document.body.innerHTML = ${JSON.stringify(form)}`);
+  await page.evaluate(`document.body.innerHTML = ${form}`);
   expect(await typeAndUpdate()).toBe("6");
-  await page.dispatchEvent("[role=combobox]", "pointerdown");
-  await page.getByText("bunches").waitFor();
+  await page.click("[role]");
+  await page.getByText("chosen").waitFor();
   expect(await typeAndUpdate()).toBe("");
 });
 

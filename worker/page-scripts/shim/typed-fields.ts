@@ -94,8 +94,12 @@ const readTyped = (field: Field): TypedField => ({
  */
 const used = new Set<Element>();
 let usedPath: string | undefined;
-/** They may hold a unit that the user has chosen, and open and close without a click on them. */
-const choices = "[role=combobox], [role=radio], [aria-haspopup]";
+/**
+ * Controls of component libraries, which may hold a unit that the user has chosen. Some open and close without a click on
+ * them, and others stand in a label, where a click is one for a field.
+ */
+const choices =
+  "[aria-haspopup], [role=combobox], [role=radio], [role=checkbox], [role=switch], [role=slider]";
 /** When he has last pressed what may send something. What he had typed before may be on its way. */
 let pressedAt = -Infinity;
 
