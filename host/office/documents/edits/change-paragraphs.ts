@@ -52,19 +52,24 @@ function withoutNumber(
   return [{ ...first, text: first.text.replace(typed, "") }, ...others];
 }
 
-/** A heading or an item that is written as something else is none any more, unless its own number stands there. */
+/** "**5. Term**" in the place of "4. **Term**" is that clause. But "24 hours" is none where others see "2". */
+const mayCountOn = ({ losesSign = false }: ChangedParagraph, { number }: Paragraph) =>
+  losesSign && /\W/.test(number?.shown ?? "");
+
+/** A heading or an item that is written as something else is none any more, unless its number stands there. */
 export const losesLook = (paragraph: Paragraph, changed: ChangedParagraph): boolean =>
   Boolean(changed.heading && !paragraph.heading && paragraph.numbering) ||
   (paragraph.heading && changed.numbering
     ? !(paragraph.number && changed.numbering.isOrdered && !changed.numbering.level)
     : Boolean(
         changed.losesSign && (paragraph.heading ?? paragraph.numbering ?? paragraph.bullet),
-      ) && textOf(withoutNumber(changed, paragraph)) === changed.text);
+      ) &&
+      textOf(withoutNumber(changed, paragraph, mayCountOn(changed, paragraph))) === changed.text);
 
 /** The paragraph itself when the new text says what it already has. */
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {
   const { heading = paragraph.heading } = changed;
-  const runs = withoutNumber(changed, paragraph);
+  const runs = withoutNumber(changed, paragraph, mayCountOn(changed, paragraph));
   const look = heading === paragraph.heading ? {} : { heading, style: undefined };
   const old = runsOf(paragraph);
   if (Object.keys(look).length === 0 && saysNothingNew(old, runs)) return paragraph;

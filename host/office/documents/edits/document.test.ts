@@ -271,6 +271,12 @@ test.each([
   ["Monthly", "Monthly\n2. Daily", "  2. Daily <!-- number: 1.2 -->", []],
   ["1. Monthly", "1. Monthly\n1. Daily", "  2. Daily <!-- number: 1.2 -->", ["2. Daily"]],
   ["1. Monthly", "1. Monthly\n\n1.2 Daily", "  2. Daily <!-- number: 1.2 -->", []],
+  [
+    "2. End",
+    "**2. Term**\n\n1. One year\n\n**3. End**",
+    "  1. One year <!-- number: 2.1 -->\n3. ",
+    [],
+  ],
   ["2. gross", "2. gross\n\nWe:\n\n(a) pay", "We:\n\n(a) pay\n\n", []],
   ["End", "Term\n  1. One year\n3. End", "2. Term <!-- number: § 2 -->\n  1. One year <", []],
   [

@@ -100,7 +100,9 @@ class Reading {
   #findTyped(line: Paragraph, { quoted }: WrittenItem): Numbering | undefined {
     const place = quoted && this.#placeOf({ numbering: quoted });
     const number = place && this.#counter.peek(place);
-    return number && textOf(runsOf(line)).startsWith(`${number.shown} `) ? quoted : undefined;
+    const signs = number ? [number.shown, `${number.count}.`] : [];
+    const text = textOf(runsOf(line));
+    return signs.some((sign) => text.startsWith(`${sign} `)) ? quoted : undefined;
   }
 
   /** The list with the nearest reading, and among equal ones the nearest list. */
@@ -114,8 +116,10 @@ class Reading {
     const shift = this.#shiftIn(above) ?? this.#shiftIn(below);
     const level = Math.min(lastLevel + 1, Math.max(0, levelOf(written) + (shift ?? 0)));
     const isBelowItem = last?.numbering?.isOrdered && lastLevel === level;
-    // In Markdown, a list below a heading has no depth.
-    const heading = levelOf(written) === 0 && above.find((each) => each.heading);
+    // In Markdown, a list below a heading has no depth, nor has one below a title whose number is typed.
+    const isTitle = (each: Paragraph) =>
+      each.heading ?? (each.numbering && this.#items.get(each)?.isTyped);
+    const heading = levelOf(written) === 0 && above.find(isTitle);
     const chapter = heading ? this.#placeOf(heading) : undefined;
 
     const isOutdented = quoted && shift === undefined && levelOf(written) < levelOf(quoted);
