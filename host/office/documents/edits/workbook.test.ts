@@ -894,7 +894,7 @@ test("a column is put before the total of a table, which formulas of other sheet
   ]);
 
   await expect(edit(bytes, { new_column: "C" }, { cell: "C1", value: "Feb" })).rejects.toThrow(
-    "alone",
+    "columns first",
   );
   await expect(edit(bytes, { new_column: "ZZ" })).rejects.toThrow('no column "ZZ"');
 });
@@ -943,14 +943,15 @@ test("a column that was put before dates, amounts or chosen values has none of t
   const list = { type: "list", sqref: "A2:A9", formula1: '"Ann,Bo"' };
   const worksheets = built.worksheets.map((each) => ({ ...each, dataValidations: [list] }));
   let file = await generateOfficeWorkbook({ ...built, worksheets });
-  for (const step of [
-    { new_column: "A" },
-    { new_column: "D" },
-    { cell: "A2", value: 7 },
-    { cell: "D2", value: 4410 },
+  for (const changes of [
+    [{ new_column: "A" }, { new_column: "C" }],
+    [
+      { cell: "A2", value: 7 },
+      { cell: "D2", value: 4410 },
+    ],
   ])
     file = await generateOfficeWorkbook(
-      changeWorkbook(await parseOfficeWorkbook(file), [step]).tree,
+      changeWorkbook(await parseOfficeWorkbook(file), changes).tree,
     );
   const workbook = new ExcelJS.Workbook();
   await workbook.xlsx.load(file.buffer as ArrayBuffer);

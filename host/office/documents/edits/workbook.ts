@@ -102,18 +102,24 @@ export function changeWorkbook(
 ): ChangedWorkbook {
   const loaded = readSheets(tree);
   const opened = openWorkbook(loaded);
-  const column = changes.find((change) => change.new_column ?? change.delete_column);
-  if (column) {
-    if (changes.length + newSheets.length > 1)
+  const columns = changes.flatMap((change) => findColumn(opened.workbook, change) ?? []);
+  if (columns.length > 0) {
+    if (columns.length < changes.length || newSheets.length > 0)
       throw new Error(
-        "Nothing was changed: add or delete a column alone, and read the file again before all else.",
+        "Nothing was changed: add and delete columns first, and read the file again before all else.",
       );
-    const index = opened.workbook.indexOf(findSheet(opened.workbook, column.sheet));
-    const changed = moveColumn(opened, index, column);
+    const changed = columns
+      .toSorted((a, b) => b.at - a.at || a.count - b.count)
+      .reduce(
+        (before, { sheet, at, count }) =>
+          moveWorkbook(before, sheet, { axis: "col", at, count }, at),
+        opened,
+      );
     const { workbook, values } = changed;
+    const sheets = columns.map(({ sheet }) => sheet);
     const replaced = [
       ...findLostResults(opened, changed),
-      ...describeUnmoved([index], workbook, "col"),
+      ...describeUnmoved(sheets, workbook, "col"),
     ];
     return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces: true };
   }
@@ -147,16 +153,18 @@ export function changeWorkbook(
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
 }
 
-/** Overwritten instead, a total would be another column for formulas of other sheets, charts and names. */
-function moveColumn(
-  computed: ComputedWorkbook,
-  index: number,
-  { new_column: added, delete_column: deleted }: WorkbookChange,
-): ComputedWorkbook {
-  const at = parseCellAddress(`${added ?? deleted}1`)?.col ?? Infinity;
-  if (at >= gridWidth(computed.workbook[index]!.grid))
-    throw new Error(`There is no column ${JSON.stringify(added ?? deleted)}.`);
-  return moveWorkbook(computed, index, { axis: "col", at, count: added ? 1 : -1 }, at);
+/**
+ * A column to be added before this one, or to be deleted. Were a total overwritten instead, formulas of other sheets,
+ * charts and names would go on with what is new there.
+ */
+function findColumn(workbook: Workbook, change: WorkbookChange) {
+  const { new_column: added, delete_column: deleted } = change;
+  const letters = added ?? deleted;
+  if (letters === undefined) return undefined;
+  const sheet = workbook.indexOf(findSheet(workbook, change.sheet));
+  const at = parseCellAddress(`${letters}1`)?.col ?? Infinity;
+  if (at < gridWidth(workbook[sheet]!.grid)) return { sheet, at, count: added ? 1 : -1 };
+  throw new Error(`There is no column ${JSON.stringify(letters)}.`);
 }
 
 interface NewRows extends Extract<Step, { kind: "add" }> {
