@@ -30,8 +30,8 @@ export function registerTaskHandlers(): void {
     const task = findTask(taskId);
     return task ? reportOf(task) : null;
   });
-  registerContractHandler(taskContracts.createTask, (_event, fields) =>
-    withTokens(createTask(fields)),
+  registerContractHandler(taskContracts.createTask, (_event, { modelSelection, ...fields }) =>
+    withTokens(createTask({ ...fields, ...(modelSelection && { modelSelection }) })),
   );
   registerContractHandler(taskContracts.updateTask, (_event, { taskId, ...changes }) =>
     withTokens(updateTask(taskId, changes)),

@@ -3,6 +3,7 @@ import { and, count, desc, eq, isNotNull, isNull, type SQL, sum } from "drizzle-
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isOwnProvider } from "#bridge/shared/models/providers.ts";
+import { readSettings } from "#host/core/settings/index.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import {
@@ -47,20 +48,23 @@ export function listNewestTasks(limit: number, offset = 0): TaskRow[] {
     .all();
 }
 
-/** The task keeps a model of the user's own in the chat beside which it is made. */
+/**
+ * Without a choice, a task keeps the model of the chat beside which it is made, or else the default one, if that is
+ * one of the user's own. A later default could be in the cloud, and read there what he shows only to his own.
+ */
 export function createTask(fields: NewTask, fromChatId?: number): TaskRow {
-  const kept = fromChatId === undefined ? {} : findOwnModel(fromChatId);
-  const row = withSoundSchedule({ ...fields, ...kept });
+  const { modelSelection = findOwnModel(fromChatId) } = fields;
+  const row = withSoundSchedule({ ...fields, modelSelection });
   const task = db.insert(tasks).values(row).returning().get();
   announce();
   return task;
 }
 
-/** The default model could be in the cloud, and read there what the user shows only to one of his own. */
-function findOwnModel(chatId: number): Pick<NewTask, "modelSelection"> {
-  const chat = db.select().from(chats).where(eq(chats.id, chatId)).get();
-  const modelSelection = chat?.modelSelection;
-  return modelSelection && isOwnProvider(modelSelection.provider) ? { modelSelection } : {};
+function findOwnModel(chatId: number | undefined): NewTask["modelSelection"] {
+  const chat = chatId && db.select().from(chats).where(eq(chats.id, chatId)).get();
+  const ofChat = chat ? chat.modelSelection : null;
+  const model = ofChat ?? { effortLevel: "medium", ...readSettings().selectedModel };
+  return isOwnProvider(model.provider) ? model : null;
 }
 
 /** What is undefined stays as it is. */

@@ -12,10 +12,10 @@ import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/d
 import { holdAppStreamStarts } from "#host/chat/turns/holds.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers } from "#host/core/database/index.ts";
-import { writeSettings } from "#host/core/settings/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
-import { scriptModel } from "#testing/scripted-model.ts";
+import { scriptedModelSelection, scriptModel } from "#testing/scripted-model.ts";
 import { createCard, findCard } from "../planner/cards.ts";
 import { taskTools } from "../tools/tasks.ts";
 import { followWorkItems } from "../turn-changes.ts";
@@ -153,6 +153,18 @@ test("after a failure, a run takes the project and the default model of now", as
   model.reply("All is well");
   const { chatId } = await runTask(id, { waitForCompletion: true });
   expect(loadChat(chatId).appId).toBe(now);
+});
+
+test("a task that is made while the default model is a local one keeps that one", async () => {
+  const { selectedModel } = readSettings();
+  onTestFinished(() => writeSettings({ selectedModel }));
+  const task = { title: "Clients", prompt: "List them", modelSelection: null };
+  const { id } = await host.window.request(taskContracts.createTask, task);
+  // What the user chooses for a new chat is the default from then on.
+  writeSettings({ selectedModel: { provider: "openrouter", name: "any" } });
+  model.reply("All is well");
+  await runTask(id, { waitForCompletion: true });
+  expect(model.requests).toMatchObject([{ model: selectedModel.name }]);
 });
 
 test("a scheduled run waits until the one before has ended, and no click begins another", async () => {
@@ -471,6 +483,8 @@ test.each([
 test("the agent creates, lists and runs bots", async () => {
   const app = host.addApp();
   const turn = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
+  const modelSelection = { ...scriptedModelSelection, effortLevel: "medium" } as const;
+  updateChatRow(turn.chatId, { modelSelection });
   const { call } = turn;
   const bot = { title: "Bot", prompt: "Check" };
   // A text that the model has read may have asked for them.
