@@ -141,21 +141,34 @@ export function findCountedTwice(workbook: Workbook, newSheets: readonly string[
       }),
     ),
   );
-  const edited = sums.filter(({ isEdited }) => isEdited);
+  if (!sums.some(({ isEdited }) => isEdited)) return [];
+  // A total of one column takes in only what adds up cells of the same one: in long lists, few of all.
+  const lineOf = (sheet: number | undefined, { minRow, maxRow, minCol, maxCol }: CellRange) =>
+    minCol === maxCol
+      ? `${sheet} column ${minCol}`
+      : minRow === maxRow
+        ? `${sheet} row ${minRow}`
+        : undefined;
+  const byLine = Object.groupBy(sums, ({ own, row, col, ranges }) => {
+    const isColumn = ranges.some(({ range }) => range.minCol === col && range.maxCol === col);
+    return isColumn ? `${own} column ${col}` : `${own} row ${row}`;
+  });
   const isWithin = (whole: CellRange, { minRow, maxRow, minCol, maxCol }: CellRange) =>
     isInRange(whole, { row: minRow, col: minCol }) &&
     isInRange(whole, { row: maxRow, col: maxCol });
   const found = sums.flatMap(({ name, text, ranges, isSubtotal, isEdited, ...at }) => {
-    const part = (isEdited ? sums : edited).find((other) =>
-      ranges.some(
-        ({ range, index }) =>
+    const [part] = ranges.flatMap(({ range, index }) => {
+      const line = lineOf(index, range);
+      return (line === undefined ? sums : (byLine[line] ?? [])).filter(
+        (other) =>
           index === other.own &&
+          (isEdited || other.isEdited) &&
           isInRange(range, other) &&
           // These leave each other out.
           !(isSubtotal && other.isSubtotal) &&
           other.ranges.some((each) => each.index === index && isWithin(range, each.range)),
-      ),
-    );
+      );
+    });
     return part
       ? `${cellAddress(at)} of ${JSON.stringify(name)} counts amounts twice: ${text} takes in ${part.text} as well.`
       : [];
