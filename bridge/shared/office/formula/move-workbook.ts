@@ -128,15 +128,15 @@ function findList(
     ),
   );
   if (isTotal) return "before";
-  if (axis === "row" && isOpeningRow(sheet.grid, at, -1)) return "before";
-  if (axis === "row" && isFirstOfList(sheet, at)) return "after";
+  // Between the names of entries and their first figures may come what is none, such as numbers of accounts.
+  if (axis === "col") return like === at - 1 ? "before" : undefined;
+  if (isOpeningRow(sheet.grid, at, -1)) return "before";
+  if (isFirstOfList(sheet, at)) return "after";
   const grid = values.get(sheet.id) ?? [];
-  const lineAt = (line: number) =>
-    axis === "row" ? (grid[line] ?? []) : grid.map((cells) => cells[line] ?? null);
+  const lineAt = (row: number) => grid[row] ?? [];
   // The lines before may have been inserted, too, and are still to be filled.
-  const end = axis === "row" ? grid.length : (grid[0]?.length ?? 0);
   let next = at;
-  while (next < end && lineAt(next).every((value) => value === null)) next++;
+  while (next < grid.length && lineAt(next).every((value) => value === null)) next++;
   const header = lineAt(at - 1);
   const isNumber = (value: FormulaValue) => typeof value === "number";
   // The names of columns may be years. An entry of 2000 has others above it.

@@ -149,7 +149,7 @@ export function findCountedTwice(workbook: Workbook, newSheets: readonly string[
       : minRow === maxRow
         ? `${sheet} row ${minRow}`
         : undefined;
-  const byLine = Object.groupBy(sums, ({ own, row, col, ranges }) => {
+  const byLine = Object.groupBy(sums, ({ own, row, col, ranges }): string => {
     const isColumn = ranges.some(({ range }) => range.minCol === col && range.maxCol === col);
     return isColumn ? `${own} column ${col}` : `${own} row ${row}`;
   });

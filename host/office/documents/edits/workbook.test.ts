@@ -961,7 +961,7 @@ test("a column that was put before dates, amounts or chosen values has none of t
   expect(dataValidations?.map(({ sqref }) => sqref)).toEqual(["B2:B9"]);
 });
 
-test("a quarter that is put between months leaves sums of these alone, and the model hears of the year", async () => {
+test("account codes before the months and a quarter between them are in no sum of these, and the model hears of the year", async () => {
   const sheets = [
     { name: "Costs", headers: ["Item", "May", "June", "July", "Year"] },
     { name: "All", headers: ["Item", "Spring"] },
@@ -974,6 +974,8 @@ test("a quarter that is put between months leaves sums of these alone, and the m
   const { tree } = changeWorkbook(file, [{ new_column: "D" }]);
   const spaced = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
   expect(officeTreeToText(spaced)).toContain("B2: =SUM(Costs!B2:C2) -> 3");
+  const codes = changeWorkbook(file, [{ new_column: "B" }]).tree;
+  expect(officeTreeToText(codes)).toContain("F2: =SUM(C2:E2) -> 7");
   const filled = changeWorkbook(spaced, [{ cell: "D2", value: "=SUM(B2:C2)" }]);
   expect(filled.replaced[0]).toBe(
     'F2 of "Costs" counts amounts twice: =SUM(B2:E2) takes in =SUM(B2:C2) as well.',
