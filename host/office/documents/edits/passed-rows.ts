@@ -18,6 +18,7 @@ import {
   formulaIn,
   type Grid,
   isFormulaText,
+  type SheetCell,
   type SheetModel,
   sheetIndexes,
   type Workbook,
@@ -134,7 +135,7 @@ export function describeOldReads(
 
 /**
  * As in other programs, SUM(Jan:Mar!B6) goes on reading B6 when rows or columns of these sheets have moved, and VLOOKUP
- * the third column when another one is put before it.
+ * or INDEX the third column when another one is put before it.
  */
 export function describeUnmoved(
   moved: number[],
@@ -147,8 +148,9 @@ export function describeUnmoved(
     return to !== undefined && moved.some((index) => index >= (from ?? to) && index <= to);
   };
   return workbook.flatMap(({ name, grid }, own) => {
-    const isMeant = (text: string) => {
-      const countsColumns = axis === "col" && /\bVLOOKUP\(/i.test(text);
+    const isMeant = (cell: SheetCell) => {
+      const text = formulaIn(cell);
+      const countsColumns = axis === "col" && /\b(?:VLOOKUP|INDEX)\(/i.test(text);
       if (!isFormulaText(text) || !(countsColumns || text.includes("!"))) return false;
       return findInputs(text).references.some(
         ({ sheet, range }) =>
@@ -159,10 +161,11 @@ export function describeUnmoved(
       );
     };
     const cells = grid.flatMap((line, row) =>
-      line.flatMap(({ text }, col) => (isMeant(text) ? cellAddress({ row, col }) : [])),
+      line.flatMap((cell, col) => (isMeant(cell) ? cellAddress({ row, col }) : [])),
     );
+    const more = cells.length > 40 ? ` and ${cells.length - 40} more` : "";
     return cells.length > 0
-      ? `Formulas that read several sheets at once or count columns have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")} of ${JSON.stringify(name)}.`
+      ? `Formulas that read several sheets at once or count columns have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")}${more} of ${JSON.stringify(name)}.`
       : [];
   });
 }

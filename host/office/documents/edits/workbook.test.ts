@@ -887,10 +887,13 @@ test("a column is put before the total of a table, which formulas of other sheet
   const deleted = await parseOfficeWorkbook(await edit(filled, { delete_column: "b" }));
   expect(officeTreeToText(deleted)).toContain("A1: =Data!C2 -> 50");
 
-  const looking = [{ cell: "E1", value: '=VLOOKUP("Rent",A1:D2,4,FALSE)' }];
+  const looking = [
+    { cell: "E1", value: '=VLOOKUP("Rent",A1:D2,4,FALSE)' },
+    { cell: "E2", value: "=INDEX(Costs[],1,4)" },
+  ];
   const withLookup = await parseOfficeWorkbook(await edit(filled, ...looking));
   expect(changeWorkbook(withLookup, [{ new_column: "B" }]).replaced).toEqual([
-    expect.stringContaining('F1 of "Data"'),
+    expect.stringContaining('F1, F2 of "Data"'),
   ]);
 
   await expect(edit(bytes, { new_column: "C" }, { cell: "C1", value: "Feb" })).rejects.toThrow(
