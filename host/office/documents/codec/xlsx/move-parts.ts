@@ -92,7 +92,7 @@ function moveFormulas(archive: OfficePackage, own: string, sheetName: string, mo
 /** Attributes that hold cells and ranges. */
 const rangeAttributes = words("ref sqref activeCell topLeftCell");
 /** Elements that go on without their range. */
-const alwaysKept = new Set(words("selection pane sheetView dimension f"));
+const alwaysKept = new Set(words("selection sheetView dimension f"));
 
 /** Without them there is nothing left that the rest of their element could be for. */
 const essential = new Set(words("sqref sparklines"));
@@ -131,7 +131,8 @@ function moveElement(element: XmlElement, moves: Moves): string {
   if (name === "anchor") return moveAnchors(outerXml(element), moves);
   if (name === "rowBreaks" || name === "colBreaks") return moveBreaks(element, moves);
   if (name === "autoFilter") return moveFilter(element, moves);
-  const changes: Attributes = name === "pane" ? frozenLines(element, moves) : {};
+  if (name === "pane") return movePane(element, moves);
+  const changes: Attributes = {};
   for (const key of rangeAttributes) {
     const ranges = attributes[key];
     if (ranges === undefined) continue;
@@ -223,15 +224,22 @@ function moveBreaks(list: XmlElement, moves: Moves): string {
   return count > 0 ? rewrite(list, { count, manualBreakCount: count }, breaks) : "";
 }
 
-/** How many rows and columns stay in view. */
-function frozenLines({ attributes }: XmlElement, moves: Moves): Attributes {
-  if (!attributes.state?.startsWith("frozen")) return {};
-  const linesOf = (name: string, axis: SheetMove["axis"]) => {
-    const count = toNumber(attributes[name]);
-    const moved = count && moveSpan([0, count - 1], axis, moves);
-    return moved ? { [name]: moved[1] + 1 } : {};
-  };
-  return { ...linesOf("xSplit", "col"), ...linesOf("ySplit", "row") };
+/** How many rows and columns stay in view, and which cell comes first beside them: one that is new there does, too. */
+function movePane(element: XmlElement, moves: Moves): string {
+  const { state, topLeftCell = "" } = element.attributes;
+  const first = parseCellAddress(topLeftCell);
+  const changes: Attributes = {};
+  for (const [name, axis] of [
+    ["xSplit", "col"],
+    ["ySplit", "row"],
+  ] as const) {
+    const count = (state?.startsWith("frozen") && toNumber(element.attributes[name])) || 0;
+    const split = count && (moveSpan([0, count - 1], axis, moves)?.[1] ?? count - 1) + 1;
+    if (count) changes[name] = split;
+    if (first) first[axis] = first[axis] === count ? split : moveLine(first[axis], axis, moves);
+  }
+  if (first) changes.topLeftCell = cellAddress(first);
+  return rewrite(element, changes);
 }
 
 /** The line itself, or the one that took its place. */

@@ -35,6 +35,26 @@ test.each([
   expect(moveRule(rule, "A2:C9", [move], (sheet) => sheet === null)).toBe(expected);
 });
 
+test.each([
+  ["row", 3, 1, "B4"],
+  ["row", 3, -1, "B4"],
+  ["row", 0, 1, "B5"],
+  ["col", 1, 1, "B4"],
+  ["col", 0, 1, "C4"],
+] as const)(
+  "what follows frozen cells is in view after a change at %s %i by %i",
+  async (...given) => {
+    const [axis, at, count, expected] = given;
+    const workbook = new ExcelJS.Workbook();
+    const views = [{ state: "frozen", xSplit: 1, ySplit: 3, topLeftCell: "B4" }] as const;
+    workbook.addWorksheet("Data", { views: [...views] }).getCell("A1").value = 1;
+    const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+    const worksheets = tree.worksheets.map((sheet) => ({ ...sheet, moves: [{ axis, at, count }] }));
+    const parts = partsOf(await generateOfficeWorkbook({ ...tree, worksheets }));
+    expect(parts["xl/worksheets/sheet1.xml"]).toContain(`topLeftCell="${expected}"`);
+  },
+);
+
 async function workbookWithRanges(): Promise<Uint8Array> {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Data", { views: [{ state: "frozen", ySplit: 3 }] });
