@@ -163,17 +163,20 @@ test("what the app saves by itself is no draft", async () => {
   expect(await told.jsonValue()).toMatchObject({ fields: [{ value: "draft" }] });
 });
 
-test("what a form still holds of the entry before goes on with the next one", async () => {
+test.each([
+  ["saved", "unit.value + parseInt(sum.value)"],
+  ["saved in another form", "parseInt(sum.value)"],
+])("what a form holds of the entry before, %s, goes on with the next", async (_, entry) => {
   await panel.evaluate(
     `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
       received.push({ type: "fields", values: data.fields.map(({ value }) => value) })`,
   );
   await page.evaluate(`document.body.innerHTML = \`<form onsubmit="event.preventDefault();
-      localStorage.setItem('harvest', unit.value + parseInt(sum.value)); sum.value = ''">
-      <input name=unit><input name=sum><button>Save\``);
+      localStorage.setItem('harvest', ${entry}); sum.value = ''">
+      <input name=unit><input name=sum><button>Save</button></form><button>Hide\``);
   await page.fill("[name=unit]", "bunches");
   await page.fill("[name=sum]", "4 lb");
-  await page.click("button");
+  for (const name of ["Save", "Hide"]) await page.getByRole("button", { name }).click();
   await page.fill("[name=sum]", "6 lb");
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
   const told = await panel.waitForFunction(`received.findLast(({ type }) => type === "fields")`);

@@ -289,7 +289,7 @@ export function keepTypedFields(): void {
     // What the form still holds of the entry before, such as its customer, belongs to this one, too.
     if (field.form)
       for (const one of document.querySelectorAll<Field>(fields))
-        if (one.form === field.form && typedNames.has(one) && !typed.has(one)) noteTyped(one, now);
+        if (one.form === field.form && typedNames.has(one)) typed.set(one, now);
     noteTyped(field, now);
   };
   const noteLeaving = ({ target }: Event) => {
