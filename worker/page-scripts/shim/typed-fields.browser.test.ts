@@ -130,11 +130,13 @@ test.each([
     `received.findLast(({ type }) => type === "fields")`,
   );
   await page.waitForLoadState();
-  await show(title);
-  // It may begin elsewhere, so that the user has to go back there.
-  await page.click("h1");
+  // It begins elsewhere, and the user goes back there a while later.
+  await page.evaluate("{ let now = 60_000; performance.now = () => (now += 20_000); }");
   await post({ ...former, type: "morvint-fill-fields" });
   await handled();
+  await show(title);
+  await page.click("h1");
+  await page.evaluate("new Promise((resolve) => setTimeout(resolve, 100))");
   expect(await page.locator("[name=news]").inputValue()).toBe(expected);
 });
 

@@ -329,10 +329,12 @@ export function keepTypedFields(): void {
       whenParsed(() => {
         const endsAt = performance.now() + longestDrawMs;
         (function fill() {
-          // Where the page begins elsewhere, he has to click to be back.
+          if (missing.fields !== told) return;
           const isOther = sent !== null || (usedPath !== undefined && look === undefined);
           if (isOther || (looksAsBefore() && fillFields(told))) missing = { fields: [] };
           else if (performance.now() < endsAt) setTimeout(fill, drawMs);
+          // Where the page begins elsewhere, he has to click to be back.
+          else document.addEventListener("click", () => setTimeout(fill, drawMs), { once: true });
         })();
       });
     },
@@ -351,7 +353,8 @@ function fillFields(all: (TypedField & { at?: number })[]): boolean {
     return { ...one, field: isFound ? field : undefined };
   });
   if (told.some(({ field, value }) => !field && value)) return false;
-  for (const { field, value, hasFocus, at = -Infinity } of told) {
+  // What is filled in after a click is newer than that.
+  for (const { field, value, hasFocus, at = pressedAt + 1 } of told) {
     if (!field || typed.has(field)) continue;
     noteTyped(field, at);
     if (readField(field) !== value) setField(field, value);
