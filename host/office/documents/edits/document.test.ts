@@ -303,6 +303,14 @@ test.each([
   },
 );
 
+test("a new item in the cell of a table goes on with its list", async () => {
+  const cells = [{ children: [words("Gas", false, counted), words("Oil", false, counted)] }];
+  const children = [{ table: { rows: [{ cells }] } }];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  const { text } = await change(file, { find: "1. Gas", replace: "1. Gas\n  2. Water" });
+  expect(text.replaceAll(/ <!--.*?-->/g, "")).toContain("| Gas / Water / Oil |");
+});
+
 test("a new item goes on with the one before it also where letters are in its number", async () => {
   const file = await fileOf("0 Price", "2 net", "2 gross", "In euros.");
   const replace = "In euros.\n\n    3. tax";

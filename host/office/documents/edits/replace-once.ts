@@ -140,18 +140,17 @@ function listAttempts(find: string, replace: string, all = false): Attempt[] {
         const isCell = place === "cell";
         const counted = hasLineMark || !goesOnCounting(texts, replace) ? {} : typedNumbers;
         const hasLines = isCell && texts.length > 1 && !find.includes(betweenLines);
-        const written = looks.source === undefined ? replace : room + replace;
-        const write = (where: Surroundings) =>
-          readReplacement(
+        const write = (where: Surroundings) => {
+          const isInLine = where.isInLine || isCell;
+          const written = looks.source === undefined || isInLine ? replace : room + replace;
+          return readReplacement(
             hasLines ? written.replaceAll(betweenLines, "\n") : written,
             isCell
               ? { lineMark: "typed", ...quote, typedText: undefined }
               : { ...quote, ...counted },
-            {
-              ...where,
-              isInLine: where.isInLine || isCell,
-            },
+            { ...where, isInLine },
           );
+        };
         const result =
           quoted.trim() && !(isLine && isCell)
             ? replaceInParagraphs(texts, {
