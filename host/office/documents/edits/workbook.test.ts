@@ -990,3 +990,10 @@ test("account codes before the months and a quarter between them are in no sum o
   const right = changeWorkbook(spaced, [{ cell: "D2", value: "=SUM(B2:C2)" }, corrected]);
   expect(right.replaced).toEqual([expect.stringMatching(/^Row 2 /)]);
 });
+
+test("a total is not read where the model thinks that it has moved", async () => {
+  const water = { after_row: 5, cells: ["Wasser", 12, 45.5] };
+  await expect(change(water, { cell: "E2", value: "=D7/12" })).rejects.toThrow("row 7 of");
+  const { lines } = await change(water, { cell: "E2", value: "=D6/12" });
+  expect(lines[0]).toContain("E2: =D7/12");
+});
