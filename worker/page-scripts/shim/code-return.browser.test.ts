@@ -265,6 +265,18 @@ test("an undo offers what has come since newer code has moved a list into a data
   expect(await readOrders()).toBe(withEmil);
 });
 
+test("a list that the user has brought back is offered no more where its code moves it into a database", async () => {
+  await enterAndChange("localStorage.removeItem('orders')");
+  await waitForOffer("Anna");
+  await bringBack("Anna");
+  await page.evaluate(
+    inDatabase(`
+      for (const one of JSON.parse(localStorage.orders)) orders.put(one);
+      localStorage.removeItem("orders")`),
+  );
+  await waitForNoOffer();
+});
+
 test("a loss is known though the page was too busy to tell it as its frame was removed", async () => {
   const since = Date.now();
   await enterAndChange("read()");

@@ -308,6 +308,9 @@ export function keepStoredLists(): () => void {
         kept.others.push(replaced);
         const former = await copies.read(copy);
         if (!former) return {};
+        // The code may move it into a database. Offered again, its entries would come there once more with each click.
+        const isOther = (one: Former) => one.copy !== copy || one.name !== name;
+        [kept.lost, kept.others] = [kept.lost.filter(isOther), kept.others.filter(isOther)];
         const entries = { ...present, [name]: former[name]! };
         // If the code can't go on with it, he is told.
         kept.replaced = replaced;
