@@ -60,6 +60,7 @@ test.each(
     'NETWORKDAYS(E1,E2,E1-2)&" "&WORKDAY(E1,3,E1+2)-E1&" "&WORKDAY(E1,-3,E1-2)-E1': "-29 4 -5",
     "WEEKDAY(E1)&WEEKDAY(E1,11)&WEEKDAY(E1,12)&WEEKDAY(E1,17)": "1761",
     'COUNTIF(#REF!,">5")': "#REF!",
+    'SUMIF(C1:C3,">5",#REF!)': "#REF!",
     'TEXT(250/7,"0.0")&TEXT(-1234.5," $#,##0.00")': "35.7- $1,234.50",
     'ROUND(-2.5,0)&" "&ROUND(1.005,2)&" "&ROUNDDOWN(19.99,2)&" "&INT(4.35*100)':
       "-3 1.01 19.99 435",

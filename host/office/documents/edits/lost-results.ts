@@ -7,6 +7,7 @@ import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   isFormulaText,
+  type SheetCell,
   type SheetModel,
   sheetIndexes,
   sliceRange,
@@ -21,6 +22,7 @@ import {
 import {
   circular,
   FormulaError,
+  type FormulaValue,
   uncalculated,
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
@@ -39,11 +41,16 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
       ? `The table ${unknown.table.name} has no column ${JSON.stringify(unknown.column)}: write the addresses of its cells instead.`
       : "The names of functions have to be English.";
   };
+  // IFERROR and COUNTIF make 0 of a deleted cell.
+  const isLost = (value: FormulaValue, { text }: SheetCell) =>
+    value instanceof FormulaError || (isFormulaText(text) && text.includes("#REF!"));
   const lost = after.workbook.flatMap(({ id, name, grid, moves = [] }) => {
+    const old = before.workbook.find((sheet) => sheet.id === id)?.grid ?? [];
     const hadError = new Set(
       (before.values.get(id) ?? []).flatMap((values, row) =>
         values.flatMap((value, col) => {
-          const moved = value instanceof FormulaError && moveOwnCell({ row, col }, moves);
+          const at = { row, col };
+          const moved = isLost(value, cellAt(old, at)) && moveOwnCell(at, moves);
           return moved ? cellAddress(moved) : [];
         }),
       ),
@@ -51,8 +58,9 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
     return (after.values.get(id) ?? []).flatMap((values, row) =>
       values.flatMap((value, col) => {
         const isText = typeof value === "string" && isFormulaText(value);
-        if (!isText && !(value instanceof FormulaError)) return [];
-        const [cell, address] = [cellAt(grid, { row, col }), cellAddress({ row, col })];
+        const cell = cellAt(grid, { row, col });
+        if (!isText && !isLost(value, cell)) return [];
+        const address = cellAddress({ row, col });
         const place = `${address} of ${JSON.stringify(name)}`;
         if (isText)
           return value === cell.text && !uneditedOrigin(cell)

@@ -887,6 +887,12 @@ test("a column is put before the total of a table, which formulas of other sheet
   const deleted = await parseOfficeWorkbook(await edit(filled, { delete_column: "b" }));
   expect(officeTreeToText(deleted)).toContain("A1: =Data!C2 -> 50");
 
+  const hiding = [{ cell: "E1", value: "=IFERROR(B2*2,0)" }];
+  const withHiding = await parseOfficeWorkbook(await edit(filled, ...hiding));
+  expect(changeWorkbook(withHiding, [{ delete_column: "B" }]).replaced).toEqual([
+    'D1 of "Data" has lost its result: =IFERROR(#REF!*2,0) -> 0',
+  ]);
+
   const looking = [
     { cell: "E1", value: '=VLOOKUP("Rent",A1:D2,4,FALSE)' },
     { cell: "E2", value: "=INDEX(Costs[],1,4)" },

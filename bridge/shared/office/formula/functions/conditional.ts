@@ -70,6 +70,7 @@ const forOneCriterion = (combine: (numbers: number[]) => number): FormulaFunctio
     const rows = cellsOf(args, 0);
     const places = placesWhere(rows, args.result(1));
     const given = args.range(2);
+    if (!given && args.count > 2) args.value(2);
     if (!given) return combine(numbersAt(rows, places));
     const { minRow, minCol } = given.range;
     const maxRow = minRow + rows.length - 1;
