@@ -891,6 +891,7 @@ test("a column is put before the total of a table, which formulas of other sheet
   const withHiding = await parseOfficeWorkbook(await edit(filled, ...hiding));
   expect(changeWorkbook(withHiding, [{ delete_column: "B" }]).replaced).toEqual([
     'D1 of "Data" has lost its result: =IFERROR(#REF!*2,0) -> 0',
+    'Column B of "Data" is gone: Jan | 900',
   ]);
 
   const looking = [
@@ -902,9 +903,16 @@ test("a column is put before the total of a table, which formulas of other sheet
     expect.stringContaining('F1, F2 of "Data"'),
   ]);
 
-  await expect(edit(bytes, { new_column: "C" }, { cell: "C1", value: "Feb" })).rejects.toThrow(
-    "columns first",
-  );
+  for (const given of [
+    [{ new_column: "C" }, { cell: "C1", value: "Feb" }],
+    [{ new_column: "C", cells: ["Feb", 50] }],
+  ])
+    await expect(edit(bytes, ...given)).rejects.toThrow("columns first");
+  for (const given of [
+    [{ new_column: "B" }, { new_column: "C" }],
+    [{ delete_column: "B" }, { delete_column: "B" }],
+  ])
+    await expect(edit(bytes, ...given)).rejects.toThrow("columns count as in the file");
   await expect(edit(bytes, { new_column: "ZZ" })).rejects.toThrow('no column "ZZ"');
 });
 

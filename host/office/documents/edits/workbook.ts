@@ -41,6 +41,7 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { currencySigns, plainSign } from "#bridge/shared/office/currencies.ts";
 import {
   inFormOf,
@@ -104,10 +105,14 @@ export function changeWorkbook(
   const opened = openWorkbook(loaded);
   const columns = changes.flatMap((change) => findColumn(opened.workbook, change) ?? []);
   if (columns.length > 0) {
-    if (columns.length < changes.length || newSheets.length > 0)
+    const isAlone = (change: WorkbookChange) =>
+      Object.values({ ...change, sheet: undefined }).filter((value) => value !== undefined)
+        .length === 1;
+    if (columns.length < changes.length || !changes.every(isAlone) || newSheets.length > 0)
       throw new Error(
-        "Nothing was changed: add and delete columns first, and read the file again before all else.",
+        "Nothing was changed: add and delete columns first, each as a change without cells, and read the file again before all else.",
       );
+    refuseCountedColumns(columns);
     const changed = columns
       .toSorted((a, b) => b.at - a.at || a.count - b.count)
       .reduce(
@@ -120,6 +125,12 @@ export function changeWorkbook(
     const replaced = [
       ...findLostResults(opened, changed),
       ...describeUnmoved(sheets, workbook, "col"),
+      ...columns.flatMap(({ sheet, at, count }) => {
+        const { name, grid } = opened.workbook[sheet]!;
+        const texts = grid.map((cells) => cells[at]!.text).filter(Boolean);
+        const column = `Column ${columnLettersFromOne(at + 1)} of ${JSON.stringify(name)}`;
+        return count < 0 ? `${column} is gone: ${texts.slice(0, 5).join(" | ")}` : [];
+      }),
     ];
     return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces: true };
   }
@@ -165,6 +176,19 @@ function findColumn(workbook: Workbook, change: WorkbookChange) {
   const at = parseCellAddress(`${letters}1`)?.col ?? Infinity;
   if (at < gridWidth(workbook[sheet]!.grid)) return { sheet, at, count: added ? 1 : -1 };
   throw new Error(`There is no column ${JSON.stringify(letters)}.`);
+}
+
+/** As with rows, many models count on from what they add or delete: the second one would be another than they mean. */
+function refuseCountedColumns(columns: { sheet: number; at: number; count: number }[]): void {
+  const isCounted = columns.some(({ sheet, at, count }, index) => {
+    const former = columns[index - 1];
+    const counted = count > 0 ? at - 1 : at;
+    return former?.sheet === sheet && former.count === count && former.at === counted;
+  });
+  if (isCounted)
+    throw new Error(
+      "Nothing was changed: columns count as in the file that you have read, whatever else changes. Give new ones that follow each other the same new_column. To add one before each of two neighbours, begin with the last.",
+    );
 }
 
 interface NewRows extends Extract<Step, { kind: "add" }> {
