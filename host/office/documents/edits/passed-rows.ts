@@ -134,8 +134,8 @@ export function describeOldReads(
 }
 
 /**
- * As in other programs, SUM(Jan:Mar!B6) goes on reading B6 when rows or columns of these sheets have moved, and VLOOKUP
- * or INDEX the third column when another one is put before it.
+ * As in other programs, SUM(Jan:Mar!B6) goes on reading B6 when rows or columns of these sheets have moved, and so
+ * does INDIRECT(A2&"!B6"), and VLOOKUP or INDEX the third column when another one is put before it.
  */
 export function describeUnmoved(
   moved: number[],
@@ -150,6 +150,7 @@ export function describeUnmoved(
   return workbook.flatMap(({ name, grid }, own) => {
     const isMeant = (cell: SheetCell) => {
       const text = formulaIn(cell);
+      if (isFormulaText(text) && /\bINDIRECT\(/i.test(text)) return moved.length > 0;
       const countsColumns = axis === "col" && /\b(?:VLOOKUP|INDEX)\(/i.test(text);
       if (!isFormulaText(text) || !(countsColumns || text.includes("!"))) return false;
       return findInputs(text).references.some(
@@ -165,7 +166,7 @@ export function describeUnmoved(
     );
     const more = cells.length > 40 ? ` and ${cells.length - 40} more` : "";
     return cells.length > 0
-      ? `Formulas that read several sheets at once or count columns have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")}${more} of ${JSON.stringify(name)}.`
+      ? `Formulas that read several sheets at once, count columns or have addresses in texts have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")}${more} of ${JSON.stringify(name)}.`
       : [];
   });
 }

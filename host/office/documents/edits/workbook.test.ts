@@ -860,12 +860,15 @@ test("the model hears which formulas read several sheets whose rows have moved",
   const sheets = ["Jan", "Feb", "All"].map((name) => ({
     name,
     headers: ["Item", "Cost"],
-    rows: [["Rent", name === "All" ? "=SUM(Jan:Feb!B2)" : 5]],
+    rows: [
+      ["Rent", name === "All" ? "=SUM(Jan:Feb!B2)" : 5],
+      ["Food", name === "All" ? '=INDIRECT("Feb!B3")' : 5],
+    ],
   }));
   const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
   const tree = await parseOfficeWorkbook(built);
   const { replaced } = changeWorkbook(tree, [{ sheet: "Feb", after_row: 1, cells: ["Ice", 1] }]);
-  expect(replaced).toEqual([expect.stringContaining('B2 of "All"')]);
+  expect(replaced).toEqual([expect.stringContaining('B2, B3 of "All"')]);
 });
 
 test("a column is put before the total of a table, which formulas of other sheets go on reading", async () => {
