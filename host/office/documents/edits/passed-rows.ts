@@ -1,9 +1,14 @@
-import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type CellRange,
+  cellAddress,
+  parseCellAddress,
+} from "#bridge/shared/office/formula/addresses.ts";
 import { formulasOfRow } from "#bridge/shared/office/formula/affected-cells.ts";
 import { isTotalRow } from "#bridge/shared/office/formula/column-formulas.ts";
 import { hasFigure, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import {
   isTotalAt,
+  moveOwnCell,
   moveSpan,
   type SheetMove,
   type Span,
@@ -169,4 +174,44 @@ export function describeUnmoved(
       ? `Formulas that read several sheets at once, count columns or have addresses in texts have not followed. Read them again, and correct those that mean other cells now: ${cells.slice(0, 40).join(", ")}${more} of ${JSON.stringify(name)}.`
       : [];
   });
+}
+
+/** Which totals count a new column: an average before them is no amount, but another month before the first one is. */
+export function describeNewColumns(
+  added: { sheet: number; at: number }[],
+  workbook: Workbook,
+): string[] {
+  const indexes = sheetIndexes(workbook);
+  const places = added.flatMap(({ sheet, at }, index) => {
+    const next = moveOwnCell({ row: 0, col: at }, workbook[sheet]?.moves ?? []);
+    const here = added.slice(index).filter((other) => other.sheet === sheet && other.at === at);
+    return next ? { sheet, col: next.col - here.length } : [];
+  });
+  const findTotals = (isMeant: (range: CellRange, col: number) => boolean) =>
+    workbook.flatMap(({ name, grid }, own) => {
+      const [first, ...others] = grid.flatMap((cells, row) =>
+        formulasOfRow(cells).flatMap(({ col, references }) => {
+          const isTotal = /\b(?:SUM|AVERAGE)\(/i.test(cells[col]!.text);
+          const isFound = references.some(({ sheet, range }) => {
+            const index = sheet === null ? own : indexes.get(sheet.toLowerCase());
+            const isOfRow = range.minRow === range.maxRow && range.minCol < range.maxCol;
+            return isOfRow && places.some((at) => at.sheet === index && isMeant(range, at.col));
+          });
+          return isTotal && isFound ? cellAddress({ row, col }) : [];
+        }),
+      );
+      const more = others.length > 0 ? ` and ${others.length} more` : "";
+      return first ? `${first}${more} of ${JSON.stringify(name)}` : [];
+    });
+  const counting = findTotals(({ minCol, maxCol }, col) => minCol <= col && col <= maxCol);
+  const passing = findTotals(({ minCol, maxCol }, col) => minCol === col + 1 || maxCol === col - 1);
+  return [
+    ...counting.map(
+      (cells) =>
+        `${cells} will count what you write in a new column, also an average or a rate. Correct them if they should not.`,
+    ),
+    ...passing.map(
+      (cells) => `${cells} will leave out a new column. Correct them if they should count it.`,
+    ),
+  ];
 }

@@ -904,6 +904,7 @@ test("a column is put before the total of a table, which formulas of other sheet
   const withLookup = await parseOfficeWorkbook(await edit(filled, ...looking));
   expect(changeWorkbook(withLookup, [{ new_column: "B" }]).replaced).toEqual([
     expect.stringContaining('F1, F2 of "Data"'),
+    expect.stringContaining('E2 of "Data" will leave out'),
   ]);
 
   for (const given of [
@@ -991,7 +992,11 @@ test("account codes before the months and a quarter between them are in no sum o
     sheets: sheets.map((sheet, index) => ({ ...sheet, rows: rows[index] })),
   });
   const file = await parseOfficeWorkbook(await generateOfficeWorkbook(built));
-  const { tree } = changeWorkbook(file, [{ new_column: "D" }]);
+  const { tree, replaced } = changeWorkbook(file, [{ new_column: "D" }]);
+  expect(replaced).toEqual([
+    expect.stringContaining('F2 of "Costs" will count'),
+    expect.stringContaining('B2 of "All" will leave out'),
+  ]);
   const spaced = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
   expect(officeTreeToText(spaced)).toContain("B2: =SUM(Costs!B2:C2) -> 3");
   const codes = changeWorkbook(file, [{ new_column: "B" }]).tree;

@@ -61,7 +61,12 @@ import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { inCurrency } from "./currency.ts";
 import { findCountedTwice, findLostResults, findUncountedTexts } from "./lost-results.ts";
-import { describeOldReads, describePassedRows, describeUnmoved } from "./passed-rows.ts";
+import {
+  describeNewColumns,
+  describeOldReads,
+  describePassedRows,
+  describeUnmoved,
+} from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -125,6 +130,10 @@ export function changeWorkbook(
     const replaced = [
       ...findLostResults(opened, changed),
       ...describeUnmoved(sheets, workbook, "col"),
+      ...describeNewColumns(
+        columns.filter(({ count }) => count > 0),
+        workbook,
+      ),
       ...columns.flatMap(({ sheet, at, count }) => {
         const { name, grid } = opened.workbook[sheet]!;
         const texts = grid.map((cells) => cells[at]!.text).filter(Boolean);
