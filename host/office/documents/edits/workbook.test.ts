@@ -1013,6 +1013,17 @@ test("account codes before the months and a quarter between them are in no sum o
   expect(right.replaced).toEqual([expect.stringMatching(/^Row 2 /)]);
 });
 
+test("the model hears which totals leave out a month that it writes behind the last one", async () => {
+  const headers = ["Item", "Year", "May", "June"];
+  const sheets = [{ name: "Costs", headers, rows: [["Tea", "=SUM(C2:D2)", 1, 2]] }];
+  const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
+  const edit = async (...changes: WorkbookChange[]) =>
+    changeWorkbook(await parseOfficeWorkbook(built), changes).replaced;
+  const july = { cell: "E2", value: 4 };
+  expect((await edit(july))[0]).toContain('B2 of "Costs" will leave out a new column');
+  expect(await edit(july, { cell: "B2", value: "=SUM(C2:E2)" })).toHaveLength(1);
+});
+
 test("a total is not read where the model thinks that it has moved", async () => {
   const water = { after_row: 5, cells: ["Wasser", 12, 45.5] };
   await expect(change(water, { cell: "E2", value: "=D7/12" })).rejects.toThrow("row 7 of");

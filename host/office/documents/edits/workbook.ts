@@ -163,6 +163,7 @@ export function changeWorkbook(
     ...findUncountedTexts(changed, { before: opened }),
     ...findCountedTwice(workbook),
     ...describePassedRows(added, workbook),
+    ...describeNewColumns(findLastColumns(set, opened.workbook), workbook),
     ...describeOldReads(added, filled.workbook),
     ...describeUnmoved(
       [...added, ...deleted].map(({ sheet }) => sheet),
@@ -198,6 +199,20 @@ function refuseCountedColumns(columns: { sheet: number; at: number; count: numbe
     throw new Error(
       "Nothing was changed: columns count as in the file that you have read, whatever else changes. Give new ones that follow each other the same new_column. To add one before each of two neighbours, begin with the last.",
     );
+}
+
+/** Where amounts are written behind all columns of a sheet, each with the place after it. */
+function findLastColumns(steps: Step[], workbook: Workbook) {
+  return workbook.flatMap(({ grid }, sheet) => {
+    const written = steps.flatMap((step) =>
+      step.kind === "set" && step.sheet === sheet && typeof step.value === "number"
+        ? step.position.col
+        : [],
+    );
+    const isFree = (col: number) =>
+      grid.every((cells) => cells.slice(col).every(({ text }) => text === ""));
+    return [...new Set(written)].filter(isFree).map((col) => ({ sheet, at: col + 1 }));
+  });
 }
 
 interface NewRows extends Extract<Step, { kind: "add" }> {
