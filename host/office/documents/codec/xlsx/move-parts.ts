@@ -90,9 +90,9 @@ function moveFormulas(archive: OfficePackage, own: string, sheetName: string, mo
 }
 
 /** Attributes that hold cells and ranges. */
-const rangeAttributes = words("ref sqref activeCell topLeftCell");
+const rangeAttributes = words("ref sqref activeCell");
 /** Elements that go on without their range. */
-const alwaysKept = new Set(words("selection sheetView dimension f"));
+const alwaysKept = new Set(words("selection dimension f"));
 
 /** Without them there is nothing left that the rest of their element could be for. */
 const essential = new Set(words("sqref sparklines"));
@@ -236,7 +236,7 @@ function movePane(element: XmlElement, moves: Moves): string {
     const count = (state?.startsWith("frozen") && toNumber(element.attributes[name])) || 0;
     const split = count && (moveSpan([0, count - 1], axis, moves)?.[1] ?? count - 1) + 1;
     if (count) changes[name] = split;
-    if (first) first[axis] = first[axis] === count ? split : moveLine(first[axis], axis, moves);
+    if (first) first[axis] += split - count;
   }
   if (first) changes.topLeftCell = cellAddress(first);
   return rewrite(element, changes);

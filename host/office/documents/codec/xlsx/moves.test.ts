@@ -48,10 +48,14 @@ test.each([
     const workbook = new ExcelJS.Workbook();
     const views = [{ state: "frozen", xSplit: 1, ySplit: 3, topLeftCell: "B4" }] as const;
     workbook.addWorksheet("Data", { views: [...views] }).getCell("A1").value = 1;
-    const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-    const worksheets = tree.worksheets.map((sheet) => ({ ...sheet, moves: [{ axis, at, count }] }));
-    const parts = partsOf(await generateOfficeWorkbook({ ...tree, worksheets }));
-    expect(parts["xl/worksheets/sheet1.xml"]).toContain(`topLeftCell="${expected}"`);
+    const path = "xl/worksheets/sheet1.xml";
+    const files = unzipSync(new Uint8Array(await workbook.xlsx.writeBuffer()));
+    // Some programs always say where the whole sheet begins.
+    const sheet = strFromU8(files[path]!).replace("<sheetView ", '$&topLeftCell="A1" ');
+    const tree = await parseOfficeWorkbook(zipSync({ ...files, [path]: strToU8(sheet) }));
+    const worksheets = tree.worksheets.map((each) => ({ ...each, moves: [{ axis, at, count }] }));
+    const written = partsOf(await generateOfficeWorkbook({ ...tree, worksheets }))[path];
+    expect(written?.match(/(?<=topLeftCell=")\w+/g)).toEqual(["A1", expected]);
   },
 );
 
