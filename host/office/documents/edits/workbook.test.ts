@@ -890,11 +890,15 @@ test("a column is put before the total of a table, which formulas of other sheet
   const deleted = await parseOfficeWorkbook(await edit(filled, { delete_column: "b" }));
   expect(officeTreeToText(deleted)).toContain("A1: =Data!C2 -> 50");
 
-  const hiding = [{ cell: "E1", value: "=IFERROR(B2*2,0)" }];
+  const hiding = [
+    { cell: "E1", value: "=IFERROR(B2*2,0)" },
+    ...Array.from({ length: 12 }, (_, row) => ({ cell: `B${row + 4}`, value: row })),
+    { cell: "B16", value: "Total" },
+  ];
   const withHiding = await parseOfficeWorkbook(await edit(filled, ...hiding));
   expect(changeWorkbook(withHiding, [{ delete_column: "B" }]).replaced).toEqual([
     'D1 of "Data" has lost its result: =IFERROR(#REF!*2,0) -> 0',
-    'Column B of "Data" is gone: Jan | 900',
+    'Column B of "Data" is gone: Jan | 900 | 0 | 1 | 2 | ... | 8 | 9 | 10 | 11 | Total',
   ]);
 
   const looking = [

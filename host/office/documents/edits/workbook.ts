@@ -136,9 +136,11 @@ export function changeWorkbook(
       ),
       ...columns.flatMap(({ sheet, at, count }) => {
         const { name, grid } = opened.workbook[sheet]!;
-        const texts = grid.map((cells) => cells[at]!.text).filter(Boolean);
+        const texts = [...new Set(grid.map((cells) => cells[at]!.text).filter(Boolean))];
+        // Below a list, its last column but one often has the names of the totals.
+        if (texts.length > 10) texts.splice(5, texts.length - 10, "...");
         const column = `Column ${columnLettersFromOne(at + 1)} of ${JSON.stringify(name)}`;
-        return count < 0 ? `${column} is gone: ${texts.slice(0, 5).join(" | ")}` : [];
+        return count < 0 ? `${column} is gone: ${texts.join(" | ")}` : [];
       }),
     ];
     return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces: true };
