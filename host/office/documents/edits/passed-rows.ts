@@ -192,7 +192,7 @@ export function describeNewColumns(
     workbook.flatMap(({ name, grid }, own) => {
       const [first, ...others] = grid.flatMap((cells, row) =>
         formulasOfRow(cells).flatMap(({ col, references }) => {
-          const isTotal = /\b(?:SUM|AVERAGE)\(/i.test(uneditedOrigin(cells[col]!)?.text ?? "");
+          const isTotal = /\b(?:SUM|AVERAGE)/i.test(uneditedOrigin(cells[col]!)?.text ?? "");
           const isFound = references.some(({ sheet, range }) => {
             const index = sheet === null ? own : indexes.get(sheet.toLowerCase());
             const isOfRow = range.minRow === range.maxRow && range.minCol < range.maxCol;

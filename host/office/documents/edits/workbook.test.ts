@@ -1019,7 +1019,7 @@ test("account codes before the months and a quarter between them are in no sum o
 
 test("the model hears which totals leave out a month that it writes behind the last one", async () => {
   const headers = ["Item", "Year", "May", "June"];
-  const sheets = [{ name: "Costs", headers, rows: [["Tea", "=SUM(C2:D2)", 1, 2]] }];
+  const sheets = [{ name: "Costs", headers, rows: [["Tea", '=SUMIF(C2:D2,">0")', 1, 2]] }];
   const built = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets }));
   const edit = async (...changes: WorkbookChange[]) =>
     changeWorkbook(await parseOfficeWorkbook(built), changes).replaced;
