@@ -107,7 +107,7 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
     create view short with (security_invoker = true) as select left(body, 9) from notes;
     create function touch() returns trigger language plpgsql as $$ begin return new; end $$;
     create trigger touched before update on notes for each row execute function touch();`;
-  const tags = [sqlTag("drop table missing"), sqlTag("select 1"), sqlTag(schema)];
+  const tags = [sqlTag(schema), sqlTag("drop table missing"), sqlTag("select 1")];
   expect(await applyAnswer(host, app, tags)).toEqual([
     "Failed to execute SQL query: drop table missing",
   ]);
