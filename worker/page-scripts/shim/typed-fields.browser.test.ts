@@ -107,38 +107,39 @@ test.each([
       document.forms[0].news.oninput = () => setTimeout(() => resolve(document.body.replaceChildren()));
     })`,
   ],
-])("what was typed after a click goes on with %s", async (_, title, expected, update = "") => {
-  const show = (name: string) =>
-    page.evaluate(
-      `document.body.innerHTML = "<h1>${name}</h1><button>Here</button><form><input name=matches><input name=news></form>"`,
-    );
-  await show("Class 5");
-  await panel.evaluate(
-    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+  ["a form that the user has opened, which may be for another pupil", "Class 5", "", "", true],
+])(
+  "what was typed after a click goes on with %s",
+  async (_, title, expected, update = "", isOpened = false) => {
+    const show = (name: string) =>
+      page.evaluate(
+        `document.body.innerHTML = "<h1>${name}</h1><button>Here</button><form><input name=matches><input name=news></form>"`,
+      );
+    await show("Class 5");
+    await panel.evaluate(
+      `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
       received.push({ ...data, type: "fields" })`,
-  );
-  await page.click("button");
-  await page.fill("[name=news]", "Bring a pen");
-  await page.click("h1");
-  await page.evaluate(update);
-  await panel.evaluate("document.querySelector('iframe').src += '?again'");
-  await panel.waitForFunction(
-    `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
-  );
-  // What it tells as it ends comes last.
-  const former = await panel.evaluate<MessageOfType<PanelMessage, "morvint-fill-fields">>(
-    `received.findLast(({ type }) => type === "fields")`,
-  );
-  await page.waitForLoadState();
-  // It begins elsewhere, and the user goes back there a while later.
-  await page.evaluate("{ let now = 60_000; performance.now = () => (now += 20_000); }");
-  await post({ ...former, type: "morvint-fill-fields" });
-  await handled();
-  await show(title);
-  await page.click("h1");
-  await page.evaluate("new Promise((resolve) => setTimeout(resolve, 100))");
-  expect(await page.locator("[name=news]").inputValue()).toBe(expected);
-});
+    );
+    await page.click("button");
+    await page.fill("[name=news]", "Bring a pen");
+    await page.click("h1");
+    await page.evaluate(update);
+    await panel.evaluate("document.querySelector('iframe').src += '?again'");
+    await panel.waitForFunction(
+      `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
+    );
+    // What it tells as it ends comes last.
+    const former = await panel.evaluate<MessageOfType<PanelMessage, "morvint-fill-fields">>(
+      `received.findLast(({ type }) => type === "fields")`,
+    );
+    await page.waitForLoadState();
+    await show(title);
+    if (isOpened) await page.click("h1");
+    await post({ ...former, type: "morvint-fill-fields" });
+    await handled();
+    expect(await page.locator("[name=news]").inputValue()).toBe(expected);
+  },
+);
 
 test("what the app saves by itself is no draft", async () => {
   await page.waitForFunction("navigator.serviceWorker.controller");

@@ -330,11 +330,10 @@ export function keepTypedFields(): void {
         const endsAt = performance.now() + longestDrawMs;
         (function fill() {
           if (missing.fields !== told) return;
-          const isOther = sent !== null || (usedPath !== undefined && look === undefined);
-          if (isOther || (looksAsBefore() && fillFields(told))) missing = { fields: [] };
+          // A dialog that he opens may be for another customer, and look the same.
+          if (usedPath !== undefined || sent || (looksAsBefore() && fillFields(told)))
+            missing = { fields: [] };
           else if (performance.now() < endsAt) setTimeout(fill, drawMs);
-          // Where the page begins elsewhere, he has to click to be back.
-          else document.addEventListener("click", () => setTimeout(fill, drawMs), { once: true });
         })();
       });
     },
@@ -353,8 +352,7 @@ function fillFields(all: (TypedField & { at?: number })[]): boolean {
     return { ...one, field: isFound ? field : undefined };
   });
   if (told.some(({ field, value }) => !field && value)) return false;
-  // What is filled in after a click is newer than that.
-  for (const { field, value, hasFocus, at = pressedAt + 1 } of told) {
+  for (const { field, value, hasFocus, at = -Infinity } of told) {
     if (!field || typed.has(field)) continue;
     noteTyped(field, at);
     if (readField(field) !== value) setField(field, value);
