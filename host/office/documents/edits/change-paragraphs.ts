@@ -29,7 +29,7 @@ function startsWithNumber(shown: string, isNew: boolean): RegExp {
   const form = isPlain && !isNew ? own : own.replaceAll(numerals, kindOf);
   // In Markdown, each item has a plain number.
   const plain = (!isNew && shown.match(/\d+/g)?.join("|")) || String.raw`\d+`;
-  return new RegExp(String.raw`^(?:${form}|(?:${plain})\.)\s+`, "iu");
+  return new RegExp(String.raw`^(?:${form}\.?|(?:${plain})\.)\s+`, "iu");
 }
 
 /**
@@ -87,7 +87,7 @@ const typedNumber =
   /^((?:§+\s?|[\p{Lu}\p{Lo}]\p{L}*\.?\s)?\(?(?:\d+(?:\.\d+)*|\p{L}(?=[.)]))[.):]?)([^\S\n]+|$)/u;
 
 /** What "§ 4", "(2)", "b)" and "Figure 3:" have in common with other clauses or captions. */
-function formOfNumber(text: string): string | undefined {
+export function formOfNumber(text: string): string | undefined {
   const [, number = ""] = typedNumber.exec(text) ?? [];
   const form = number.replaceAll(/\d+/g, "1").replace(/\p{L}(?=[.)]$)/u, "a");
   // "12 Hill Road" has another look than "3 January".
@@ -143,7 +143,7 @@ export function createParagraph(
         (isOpen || isBold(runsOf(each)) === isBold(said)),
     );
   const model =
-    clause || (goesOn ? near : ((list && alike.find(isPeer)) ?? alike.slice(1).find(isAlike)));
+    clause || ((list && alike.find(isPeer)) ?? (goesOn ? near : alike.slice(1).find(isAlike)));
   const {
     sourceId: _id,
     hasObjects: _objects,

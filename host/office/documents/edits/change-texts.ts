@@ -70,12 +70,12 @@ function changeBlocks(
     refuseShownWords(paragraphs, changes ?? []);
     /** A new item gets its list and its looks once the whole document is known. */
     const add = (
-      { numbering, runs = [], from, isBody }: ChangedParagraph,
+      { numbering, runs = [], from }: ChangedParagraph,
       write: (list?: Paragraph["numbering"]) => Paragraph,
     ): ParagraphBlock => {
       const near = paragraphs[from];
       const quoted = near?.heading ? undefined : near?.numbering;
-      const written = numbering ?? (isBody ? quoted : undefined);
+      const written = numbering ?? quoted;
       if (!written) return { paragraph: write() };
       const paragraph: Paragraph = { numbering, children: runs };
       items.set(paragraph, {

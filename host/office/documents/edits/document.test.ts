@@ -277,6 +277,13 @@ test.each([
     "  1. One year <!-- number: 2.1 -->\n3. ",
     [],
   ],
+  [
+    "gross",
+    "gross\n\n**2. Term**\n\n2.1. One year",
+    "2. **Term** <!-- number: § 2 -->\n  1. One year <!-- number: 2.1 -->",
+    [],
+  ],
+  ["By mail", "By mail:\n(a) today", "    1. today <!-- number: (a) -->", []],
   ["2. gross", "2. gross\n\nWe:\n\n(a) pay", "We:\n\n(a) pay\n\n", []],
   ["End", "Term\n  1. One year\n3. End", "2. Term <!-- number: § 2 -->\n  1. One year <", []],
   [
@@ -302,6 +309,15 @@ test.each([
     expect(replaced).toEqual(told.map((line) => expect.stringContaining(line)));
   },
 );
+
+test.each(["## ", "**"])("a new title with a typed number is no step: %j", async (sign) => {
+  const title = (text: string) => sign + text + sign.trim().replace("##", "");
+  const markdown = `${title("1. Brew")}\n\n1. Fill\n\n${title("2. Clean")}\n\n1. Wash\n2. Dry`;
+  const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+  const added = `\n\n${title("3. Repair")}\n\n1. Call\n2. Send`;
+  const { text } = await change(file, { find: "2. Dry", replace: `2. Dry${added}` });
+  expect(text).toBe(markdown + added);
+});
 
 test("a new item in the cell of a table goes on with its list", async () => {
   const cells = [{ children: [words("Gas", false, counted), words("Oil", false, counted)] }];

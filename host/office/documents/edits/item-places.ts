@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { ClauseCounter, type ListPlace } from "#bridge/shared/office/clause-numbers.ts";
 import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { formOfNumber } from "./change-paragraphs.ts";
 import { isBold, runsOf } from "./emphasis.ts";
 import { textOf } from "./written-text.ts";
 
@@ -36,6 +37,13 @@ function gapOf(paragraph: Paragraph): number {
 
 /** The steps in the text of a clause are no titles. */
 const looksLike = (a: Paragraph, b: Paragraph) => isBold(runsOf(a)) === isBold(runsOf(b));
+
+/** The titles of a manual may have typed numbers, above steps that are counted. */
+const isTypedAlike = (each: Paragraph, line: Paragraph, form: string) =>
+  !each.numbering &&
+  !each.number &&
+  (each.heading ?? looksLike(each, line)) &&
+  formOfNumber(textOf(runsOf(each))) === form;
 
 /** The paragraphs of a document as somebody reads them from its start on. */
 class Reading {
@@ -97,12 +105,22 @@ class Reading {
     return { listId, level };
   }
 
+  /** Also as an outer clause, or as the first point below the quoted line. */
   #findTyped(line: Paragraph, { quoted }: WrittenItem): Numbering | undefined {
-    const place = quoted && this.#placeOf({ numbering: quoted });
-    const number = place && this.#counter.peek(place);
-    const signs = number ? [number.shown, `${number.count}.`] : [];
     const text = textOf(runsOf(line));
-    return signs.some((sign) => text.startsWith(`${sign} `)) ? quoted : undefined;
+    // "3 keys" is no clause.
+    if (!quoted || /^\d+\s/.test(text)) return undefined;
+    const form = formOfNumber(text);
+    if (form && this.#before.some((each) => isTypedAlike(each, line, form))) return undefined;
+    const own = levelOf(quoted);
+    return Array.from({ length: own + 2 }, (_, level) => ({ ...quoted, level })).find(
+      (numbering) => {
+        const place = this.#placeOf({ numbering });
+        const { shown, count } = (place && this.#counter.peek(place)) ?? {};
+        const signs = [shown, `${shown}.`, numbering.level <= own && `${count}.`];
+        return signs.some((sign) => sign && text.startsWith(`${sign} `));
+      },
+    );
   }
 
   /** The list with the nearest reading, and among equal ones the nearest list. */
