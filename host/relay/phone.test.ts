@@ -278,22 +278,23 @@ describe("what a phone asks for", () => {
     );
   });
 
-  test("a phone that names only the model of a local chat does not take the chat to the cloud", async () => {
-    const before = readSettings();
-    onTestFinished(() => writeSettings(before));
-    writeSettings({ providerSettings: { openai: { apiKey: { value: "key" } } } });
-    const modelSelection = {
-      provider: "lmstudio",
-      name: "gpt-oss",
-      effortLevel: "medium",
-    } as const;
-    const id = host.addChat(host.addApp().id, { modelSelection });
-    const prompt = { chatId: `chat_${id}`, prompt: "Hello", model: "gpt-oss" };
-    const correlationId = phone.send("chat.prompt", prompt);
-    const end = await phone.waitFor({ correlationId, messageType: "chat.response.end" });
-    expect(end).toMatchObject({ finishReason: "stop" });
-    expect(loadChat(id).modelSelection).toEqual(modelSelection);
-  });
+  test.each(["chat's", "default"])(
+    "a phone that names only the %s local model takes nothing to the cloud",
+    async (which) => {
+      const before = readSettings();
+      onTestFinished(() => writeSettings(before));
+      const selectedModel = { provider: "lmstudio", name: "gpt-oss" };
+      const modelSelection = { ...selectedModel, effortLevel: "medium" } as const;
+      writeSettings({ providerSettings: { openai: { apiKey: { value: "key" } } } });
+      if (which === "default") writeSettings({ selectedModel });
+      const id = host.addChat(host.addApp().id, which === "default" ? {} : { modelSelection });
+      const prompt = { chatId: `chat_${id}`, prompt: "Hello", model: "gpt-oss" };
+      const correlationId = phone.send("chat.prompt", prompt);
+      const end = await phone.waitFor({ correlationId, messageType: "chat.response.end" });
+      expect(end).toMatchObject({ finishReason: "stop" });
+      expect(loadChat(id).modelSelection).toEqual(modelSelection);
+    },
+  );
 
   test("a new chat takes a mode and a model, which also becomes the desktop's", async () => {
     const before = readSettings();

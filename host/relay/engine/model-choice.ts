@@ -64,6 +64,8 @@ const providerOf = (row: typeof languageModels.$inferSelect) =>
   row.customProviderId || row.builtinProviderId;
 
 function inferModelProvider(name: string, request: ModelRequest): ModelSelection {
+  const { selectedModel } = readSettings();
+  if (!request.provider && name === selectedModel.name) return selectedModel;
   // Several providers may have a model of this name.
   const row = db
     .select()
