@@ -357,16 +357,21 @@ describe("the push of a mission's sub-agent", () => {
   });
 });
 
-test("a mission that is begun beside a chat with a local model works with it until the user chooses another", async () => {
-  const modelSelection = { provider: "lmstudio", name: "of-chat", effortLevel: "medium" } as const;
-  const app = host.addApp();
-  model.reply("VERDICT: failed, too hard");
-  const mission = await launch(app.id, host.addChat(app.id, { modelSelection }));
-  const { chatRuns = [] } = await mission.becomes("BLOCKED");
-  updateChatRow(chatRuns[0]!.chatId, { modelSelection: { ...modelSelection, name: "larger" } });
-  model.reply("VERDICT: failed, too hard");
-  await host.window.request(missionContracts.startMission, mission.ref);
-  await vi.waitUntil(() => model.requests.length === 2);
-  await mission.becomes("BLOCKED");
-  expect(model.requests).toMatchObject([{ model: "of-chat" }, { model: "larger" }]);
-});
+test.each(["lmstudio", "auto"])(
+  "a mission begun with a model of %s keeps the one that the user chooses in its chat",
+  async (provider) => {
+    const modelSelection = { provider, name: provider, effortLevel: "medium" } as const;
+    const chosen = { provider: "lmstudio", name: "chosen", effortLevel: "medium" } as const;
+    const app = host.addApp();
+    model.reply("VERDICT: failed, too hard");
+    const mission = await launch(app.id, host.addChat(app.id, { modelSelection }));
+    const { chatRuns = [] } = await mission.becomes("BLOCKED");
+    updateChatRow(chatRuns[0]!.chatId, { modelSelection: chosen });
+    model.reply("VERDICT: failed, too hard");
+    await host.window.request(missionContracts.startMission, mission.ref);
+    await vi.waitUntil(() => model.requests.length === 2);
+    await mission.becomes("BLOCKED");
+    const first = provider === "auto" ? "scripted" : provider;
+    expect(model.requests).toMatchObject([{ model: first }, { model: "chosen" }]);
+  },
+);
