@@ -5,7 +5,6 @@ import { lacksProject } from "#bridge/contracts/task.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { readInterruption, saysAnything } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { isOwnProvider } from "#bridge/shared/models/providers.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -241,12 +240,8 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
           initialChatMode: "local-agent",
         });
   try {
-    const ofChat = loadChat(chatId).modelSelection;
-    // For a worker of a mission, the user can choose another model only in its chat. And what he has said to one of
-    // his own there is not for the default one.
-    const stays =
-      ofChat && (task.missionSlug || (!modelSelection && isOwnProvider(ofChat.provider)));
-    if (!stays) updateChatRow(chatId, { modelSelection });
+    // For a worker of a mission, the user can choose another model only in its chat.
+    if (!task.missionSlug || chatId !== lastTry) updateChatRow(chatId, { modelSelection });
     // The user may be asking the worker something there. In the chat's queue the run could not be stopped.
     await waitForChatActorIdle(chatId, { signal });
     // Meanwhile, he may have corrected or deleted the task.

@@ -167,19 +167,6 @@ test("a task that is made while the default model is a local one keeps that one"
   expect(model.requests).toMatchObject([{ model: selectedModel.name }]);
 });
 
-test("what was said to a local model in the chat of a failed run is not for the default one", async () => {
-  const { selectedModel } = readSettings();
-  onTestFinished(() => writeSettings({ selectedModel }));
-  const { id } = createTask({ title: "Report", prompt: "Report", modelSelection: null });
-  model.fail(401, "Bad key");
-  await runTask(id);
-  await expect.poll(() => loadTask(id).lastStatus).toBe("failed");
-  writeSettings({ selectedModel: { provider: "openrouter", name: "any" } });
-  model.reply("All is well");
-  await runTask(id, { waitForCompletion: true });
-  expect(model.requests).toMatchObject([{}, { model: selectedModel.name }]);
-});
-
 test("a scheduled run waits until the one before has ended, and no click begins another", async () => {
   const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 5 });
   const answer = model.stream("Sending");
