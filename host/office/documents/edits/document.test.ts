@@ -283,6 +283,7 @@ test.each([
     "2. **Term** <!-- number: § 2 -->\n  1. One year <!-- number: 2.1 -->",
     [],
   ],
+  ["2. gross", "2. gross\n2. **Term**\n2.1 One\n2.2 Two", "  2. Two <!-- number: 2.2 -->", []],
   ["By mail", "By mail:\n(a) today", "    1. today <!-- number: (a) -->", []],
   ["2. gross", "2. gross\n\nWe:\n\n(a) pay", "We:\n\n(a) pay\n\n", []],
   ["End", "Term\n  1. One year\n3. End", "2. Term <!-- number: § 2 -->\n  1. One year <", []],

@@ -206,6 +206,9 @@ function placeLines(
   });
 }
 
+/** As "3.1 " or "(a) ", which no line of an address has. */
+const clauseStart = /^(?:\d+(?:\.\d+)+\.?|\(\p{L}+\))\s/u;
+
 /**
  * A further line of the new text stands in the same paragraph where the old ones have line breaks, or where empty lines
  * tell the new ones apart, as in an address that is added.
@@ -222,7 +225,8 @@ function joinLines(
     const { heading, numbering, block } = line;
     const runs = line.runs.map((run) => ({ ...run, text: inFormOf(forms, run.text) }));
     const isPlain = !heading && !numbering && !block;
-    if (index > 0 && isPlain && line.isNextLine && breaksLines)
+    const isClause = !old.includes("\n") && clauseStart.test(textOf(runs));
+    if (index > 0 && isPlain && line.isNextLine && breaksLines && !isClause)
       joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
     else joined.push({ ...line, runs });
   }
