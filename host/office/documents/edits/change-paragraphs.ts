@@ -131,7 +131,7 @@ export function createParagraph(
   const isPeer = ({ numbering: other }: Paragraph) =>
     other?.reference === list?.reference && (other?.level ?? 0) === (list?.level ?? 0);
   const alike = [near, ...nearestFirst(models(), near)];
-  const form = heading || numbering ? undefined : formOfNumber(changed.text);
+  const form = heading || numbering || list ? undefined : formOfNumber(changed.text);
   const isOpen = said.every(({ bold }) => bold === undefined) && isBold(runsOf(near));
   const clause =
     form &&

@@ -320,6 +320,24 @@ test.each(["## ", "**"])("a new title with a typed number is no step: %j", async
   expect(text).toBe(markdown + added);
 });
 
+test("a typed clause at the end is no reason to type the next one in the middle", async () => {
+  const file = await fileOf("0 Price", "1 Monthly", "0 End", "Signed");
+  const { text } = await change(
+    file,
+    { find: "Signed", replace: "**3. Costs**\n\nSigned" },
+    { find: "1. Monthly", replace: "1. Monthly\n\n**2. Term**" },
+  );
+  expect(text).toContain("\n2. **Term** <!-- number: § 2 -->\n3. End <!-- number: § 3 -->");
+});
+
+test("new titles that count from 1 are no items of the list above them", async () => {
+  const markdown = "1. **Term**\n  1. One year";
+  const file = await generateOfficeDocument(buildDocxFromToolInput({ markdown }));
+  const replace = "One year\n\n**1. Tea**\n\nHot.\n\n**2. Milk**\n\nCold.";
+  const { text } = await change(file, { find: "1. One year", replace: `1. ${replace}` });
+  expect(text).toBe(markdown.replace("One year", replace));
+});
+
 test("a new item in the cell of a table goes on with its list", async () => {
   const cells = [{ children: [words("Gas", false, counted), words("Oil", false, counted)] }];
   const children = [{ table: { rows: [{ cells }] } }];

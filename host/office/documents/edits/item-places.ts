@@ -111,14 +111,16 @@ class Reading {
     // "3 keys" is no clause.
     if (!quoted || /^\d+\s/.test(text)) return undefined;
     const form = formOfNumber(text);
-    if (form && this.#before.some((each) => isTypedAlike(each, line, form))) return undefined;
+    const above = this.#paragraphs.slice(0, this.#at);
+    if (form && above.some((each) => isTypedAlike(each, line, form))) return undefined;
     const own = levelOf(quoted);
     return Array.from({ length: own + 2 }, (_, level) => ({ ...quoted, level })).find(
       (numbering) => {
         const place = this.#placeOf({ numbering });
         const { shown, count } = (place && this.#counter.peek(place)) ?? {};
-        const signs = [shown, `${shown}.`, numbering.level <= own && `${count}.`];
-        return signs.some((sign) => sign && text.startsWith(`${sign} `));
+        // Below an item, "1." may begin anything.
+        if (numbering.level > own && text.startsWith("1. ")) return false;
+        return [shown, `${shown}.`, `${count}.`].some((sign) => text.startsWith(`${sign} `));
       },
     );
   }
