@@ -49,6 +49,8 @@ function refuseShownWords(paragraphs: Paragraph[], changes: ChangedParagraph[]):
     }
 }
 
+const hasText = (paragraph: Paragraph) => /\S/.test(textOf(runsOf(paragraph)));
+
 const isOrdered = (numbering: Paragraph["numbering"]) => Boolean(numbering?.isOrdered);
 
 function changeBlocks(
@@ -73,7 +75,10 @@ function changeBlocks(
       { numbering, runs = [], from }: ChangedParagraph,
       write: (list?: Paragraph["numbering"]) => Paragraph,
     ): ParagraphBlock => {
-      const near = paragraphs[from];
+      const beside = paragraphs[from];
+      // A typed clause may also stand between the last one and a signature.
+      const isInText = !numbering && !beside?.numbering && !beside?.heading;
+      const near = isInText ? paragraphs.slice(0, from).findLast(hasText) : beside;
       const quoted = near?.heading ? undefined : near?.numbering;
       const written = numbering ?? quoted;
       if (!written) return { paragraph: write() };

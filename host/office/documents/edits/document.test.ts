@@ -320,14 +320,16 @@ test.each(["## ", "**"])("a new title with a typed number is no step: %j", async
   expect(text).toBe(markdown + added);
 });
 
-test("a typed clause at the end is no reason to type the next one in the middle", async () => {
+test("a typed clause above the signature is counted with the others", async () => {
   const file = await fileOf("0 Price", "1 Monthly", "0 End", "Signed");
   const { text } = await change(
     file,
-    { find: "Signed", replace: "**3. Costs**\n\nSigned" },
+    { find: "Signed", replace: "3. Mai 2027\n\nSigned" },
+    { find: "3. Mai 2027", replace: "**3. Costs**\n\n3. Mai 2027" },
     { find: "1. Monthly", replace: "1. Monthly\n\n**2. Term**" },
   );
   expect(text).toContain("\n2. **Term** <!-- number: § 2 -->\n3. End <!-- number: § 3 -->");
+  expect(text).toContain("\n4. **Costs** <!-- number: § 4 -->\n\n3. Mai 2027\n\nSigned");
 });
 
 test("new titles that count from 1 are no items of the list above them", async () => {

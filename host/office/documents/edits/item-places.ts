@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { ClauseCounter, type ListPlace } from "#bridge/shared/office/clause-numbers.ts";
 import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { isDate } from "../builders/markdown.ts";
 import { formOfNumber } from "./change-paragraphs.ts";
 import { isBold, runsOf } from "./emphasis.ts";
 import { textOf } from "./written-text.ts";
@@ -108,8 +109,8 @@ class Reading {
   /** Also as an outer clause, or as the first point below the quoted line. */
   #findTyped(line: Paragraph, { quoted }: WrittenItem): Numbering | undefined {
     const text = textOf(runsOf(line));
-    // "3 keys" is no clause.
-    if (!quoted || /^\d+\s/.test(text)) return undefined;
+    // Neither "3 keys" nor "3. Mai" is a clause.
+    if (!quoted || /^\d+\s/.test(text) || isDate(text)) return undefined;
     const form = formOfNumber(text);
     const above = this.#paragraphs.slice(0, this.#at);
     if (form && above.some((each) => isTypedAlike(each, line, form))) return undefined;
