@@ -11,8 +11,8 @@ interface Addition {
 export function refuseCountedPlaces(kind: "row" | "slide", changes: readonly Addition[]): void {
   const additions = changes.filter(({ after }) => after !== undefined);
   for (const [index, { after = 0, sheet }] of additions.entries()) {
-    const former = additions[index - 1];
-    if (former?.after === after - 1 && former.sheet === sheet)
+    const former = additions.slice(0, index).findLast((each) => each.sheet === sheet);
+    if (former?.after === after - 1)
       throw new Error(
         `Nothing was changed: after_${kind} ${after} is the ${kind} ${after} that you have read, not the one that you add below ${kind} ${after - 1}. Give ${kind}s that follow each other the same after_${kind}. To add one below each of both, begin with the last.`,
       );

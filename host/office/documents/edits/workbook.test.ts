@@ -273,6 +273,8 @@ test.each([
 test("rows that are counted on from the first new one are refused, and added below the last one", async () => {
   const after = (row: number) => ({ after_row: row, cells: ["Gas", 2, 10] });
   await expect(change(after(5), after(6))).rejects.toThrow("the same after_row");
+  const elsewhere = { ...after(1), sheet: "Hinweise" };
+  await expect(change(after(5), elsewhere, after(6))).rejects.toThrow("the same after_row");
   await expect(change(after(6), after(5))).resolves.toBeDefined();
   const { lines } = await change(after(6), after(7), after(8));
   expect(lines.slice(-3).map((line) => line.slice(0, 7))).toEqual([
@@ -919,6 +921,7 @@ test("a column is put before the total of a table, which formulas of other sheet
   for (const given of [
     [{ new_column: "B" }, { new_column: "C" }],
     [{ delete_column: "B" }, { delete_column: "B" }],
+    [{ delete_column: "B" }, { sheet: "All", delete_column: "A" }, { delete_column: "B" }],
   ])
     await expect(edit(bytes, ...given)).rejects.toThrow("columns count as in the file");
   await expect(edit(bytes, { new_column: "ZZ" })).rejects.toThrow('no column "ZZ"');

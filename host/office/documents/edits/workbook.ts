@@ -193,9 +193,9 @@ function findColumn(workbook: Workbook, change: WorkbookChange) {
 /** As with rows, many models count on from what they add or delete: the second one would be another than they mean. */
 function refuseCountedColumns(columns: { sheet: number; at: number; count: number }[]): void {
   const isCounted = columns.some(({ sheet, at, count }, index) => {
-    const former = columns[index - 1];
+    const former = columns.slice(0, index).findLast((each) => each.sheet === sheet);
     const counted = count > 0 ? at - 1 : at;
-    return former?.sheet === sheet && former.count === count && former.at === counted;
+    return former?.count === count && former.at === counted;
   });
   if (isCounted)
     throw new Error(
