@@ -176,8 +176,16 @@ export class Definitions {
     const root = this.#archive.xml(path);
     const [designs, lists] = [childrenNamed(root, "abstractNum"), childrenNamed(root, "num")];
     const listIds = lists.map((list) => numberAttribute(list, "numId") ?? 0);
-    const named = listIds.find((id) => `list_${id}` === reference);
-    if (named) return named;
+    const hasSign = (design?: XmlElement, at = level) =>
+      valueAt(childrenNamed(design, "lvl")[at], "numFmt") === "bullet";
+    const named = listIds.findIndex((id) => `list_${id}` === reference);
+    const own = designs.find(
+      (design) =>
+        prefixedAttribute(design, "abstractNumId") === valueAt(lists[named], "abstractNumId"),
+    );
+    // A bulleted list may have only outer items.
+    const isOuter = hasSign(own, 0) && !childrenNamed(own, "lvl")[level];
+    if (named >= 0 && !isOuter) return listIds[named]!;
     if (isOrdered) {
       const id = this.#numberedLists.get(reference) ?? this.#addList(path, numberLevels(start));
       this.#numberedLists.set(reference, id);
@@ -185,7 +193,7 @@ export class Definitions {
     }
 
     const bulleted = designs
-      .filter((design) => valueAt(childrenNamed(design, "lvl")[level], "numFmt") === "bullet")
+      .filter((design) => hasSign(design))
       .map((design) => prefixedAttribute(design, "abstractNumId"));
     const usable =
       listIds[lists.findIndex((list) => bulleted.includes(valueAt(list, "abstractNumId")))];

@@ -154,19 +154,22 @@ test("a style can make a list, and a paragraph of that style can leave it", asyn
   expect(paragraphsOf(edited).map(isItem)).toEqual([false, true]);
 });
 
-test("a new inner bullet has a sign also where the lists of the file have only outer ones", async () => {
-  const paragraph = { text: "Fruit", bullet: { level: 0 } };
-  const parts = partsOf(
-    await generateOfficeDocument({ sections: [{ children: [{ paragraph }] }] }),
-  );
-  const inner = /<w:lvl w:ilvl="[1-8]".*?<\/w:lvl>/gs;
-  parts["word/numbering.xml"] = parts["word/numbering.xml"]!.replaceAll(inner, "");
-  const tree = await parseOfficeDocument(pack(parts));
-  tree.sections[0]!.children.push({ paragraph: { text: "Apple", bullet: { level: 1 } } });
-  const document = partsOf(await generateOfficeDocument(tree))["word/document.xml"]!;
-  const [outer, own] = document.match(/<w:numId w:val="\d+"/g)!;
-  expect(own).not.toBe(outer);
-});
+test.each([{ bullet: { level: 1 } }, { numbering: { reference: "list_1", level: 1 } }])(
+  "a new inner bullet has a sign also where the lists of the file have only outer ones: %j",
+  async (place) => {
+    const paragraph = { text: "Fruit", bullet: { level: 0 } };
+    const parts = partsOf(
+      await generateOfficeDocument({ sections: [{ children: [{ paragraph }] }] }),
+    );
+    const inner = /<w:lvl w:ilvl="[1-8]".*?<\/w:lvl>/gs;
+    parts["word/numbering.xml"] = parts["word/numbering.xml"]!.replaceAll(inner, "");
+    const tree = await parseOfficeDocument(pack(parts));
+    tree.sections[0]!.children.push({ paragraph: { text: "Apple", ...place } });
+    const document = partsOf(await generateOfficeDocument(tree))["word/document.xml"]!;
+    const [outer, own] = document.match(/<w:numId w:val="\d+"/g)!;
+    expect(own).not.toBe(outer);
+  },
+);
 
 test("text beside a picture, a heading, a bullet and a table are added to a file that has none", async () => {
   const original = await readWordSample("tiny-picture");
