@@ -1036,4 +1036,6 @@ test("a total is not read where the model thinks that it has moved", async () =>
   await expect(change(water, { cell: "E2", value: "=D7/12" })).rejects.toThrow("row 7 of");
   const { lines } = await change(water, { cell: "E2", value: "=D6/12" });
   expect(lines[0]).toContain("E2: =D7/12");
+  const last = { after_row: 6, cells: ["Kurs", 1.5, "=IF(B8>0,B8-B7,1)"] };
+  expect((await change(last)).lines.at(-1)).toContain("C7: =IF(B8>0,B8-B7,1) -> 1");
 });

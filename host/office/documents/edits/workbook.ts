@@ -351,10 +351,12 @@ function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonl
         for (const { sheet, range } of findInputs(value).references) {
           const index = indexes.get(sheet?.toLowerCase() ?? "") ?? own;
           const { minRow, maxRow } = range;
+          const { grid, name } = workbook[index]!;
           const isCountedOn =
             minRow === maxRow &&
-            added.some((each) => each.sheet === index) &&
-            isBlankFrom(workbook[index]!.grid, minRow) &&
+            // Below the last row, nothing has moved: a formula may be waiting for what comes next.
+            added.some((each) => each.sheet === index && !isBlankFrom(grid, each.row)) &&
+            isBlankFrom(grid, minRow) &&
             !steps.some(
               (each) =>
                 each.sheet === index &&
@@ -362,7 +364,7 @@ function refuseUnclearRows(steps: Step[], workbook: Workbook, newSheets: readonl
             );
           if (isCountedOn)
             throw new Error(
-              `Nothing was changed: ${value} reads row ${minRow + 1} of ${JSON.stringify(workbook[index]!.name)}, which is empty. Rows count as in the file that you have read, whatever is added.`,
+              `Nothing was changed: ${value} reads row ${minRow + 1} of ${JSON.stringify(name)}, which is empty. Rows count as in the file that you have read, whatever is added.`,
             );
           // In its own sheet, a cell means what has been read. A new row may also mean others, but not by a list, and not by
           // "$", which marks what is there already, as the total of shares.
