@@ -197,11 +197,11 @@ test.each([
     `<label><button type=button role=checkbox onclick="textContent = 'chosen'">open</button></label>`,
   ],
 ])("fills no form that an update has made anew without the choice %s", async (_, control) => {
-  const form = JSON.stringify(`<form>${control}<input name=sum></form>`);
+  const form = JSON.stringify(`<form>${control}<input id=_r_9_ name=sum></form>`);
   const typeAndUpdate = async () => {
     await page.fill("input", "6");
     await page.evaluate(
-      `console.debug("[vite] hot updated: /menu.js"); document.body.innerHTML = ${form}`,
+      `console.debug("[vite] hot updated: /menu.js"); document.body.innerHTML = ${form.replace("_r_9_", "_r_a_")}`,
     );
     await panel.waitForTimeout(200);
     return page.locator("input").inputValue();

@@ -19,6 +19,9 @@ function textOfLabel(node: Node): string {
   return node instanceof Text ? node.data : Array.from(node.childNodes, textOfLabel).join("");
 }
 
+/** React counts with letters, too, in the ids that it makes: `_r_9_` comes before `_r_a_`. */
+const numbers = /(?<=\b_r_|:r)[\da-v]+(?=[_:])|\d+/g;
+
 /**
  * Empty where nothing tells what the field is for. The numbers in a name may count rows, which can have
  * moved, or all fields of the page. A tick stands for the value beside it.
@@ -27,7 +30,7 @@ function nameOf(field: Field): string {
   const names = ["id", "name", "placeholder", "aria-label"].map((name) => field.getAttribute(name));
   const labels = [...(field.labels ?? [])].map((label) => textOfLabel(label).trim());
   if (![...names, ...labels].some(Boolean)) return "";
-  const unnumbered = names.map((name) => name?.replace(/\d+/g, "#"));
+  const unnumbered = names.map((name) => name?.replace(numbers, "#"));
   return JSON.stringify([field.type, ...unnumbered, ...labels, isTick(field) && field.value]);
 }
 
