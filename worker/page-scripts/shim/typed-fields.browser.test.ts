@@ -196,22 +196,30 @@ test.each([
     "by a button in a label",
     `<label><button type=button role=checkbox onclick="textContent = 'chosen'">open</button></label>`,
   ],
-])("fills no form that an update has made anew without the choice %s", async (_, control) => {
-  const form = JSON.stringify(`<form>${control}<input id=_r_9_ name=sum></form>`);
-  const typeAndUpdate = async () => {
-    await page.fill("input", "6");
-    await page.evaluate(
-      `console.debug("[vite] hot updated: /menu.js"); document.body.innerHTML = ${form.replace("_r_9_", "_r_a_")}`,
-    );
-    await panel.waitForTimeout(200);
-    return page.locator("input").inputValue();
-  };
-  await page.evaluate(`document.body.innerHTML = ${form}`);
-  expect(await typeAndUpdate()).toBe("6");
-  await page.click("[role]");
-  await page.getByText("chosen").waitFor();
-  expect(await typeAndUpdate()).toBe("");
-});
+  [
+    "of a tab by the keyboard",
+    `<button type=button role=tab onfocus="textContent = 'chosen'">Income</button>`,
+    () => page.focus("[role]"),
+  ],
+])(
+  "fills no form that an update has made anew without the choice %s",
+  async (_, control, choose = () => page.click("[role]")) => {
+    const form = JSON.stringify(`<form>${control}<input id=_r_9_ name=sum></form>`);
+    const typeAndUpdate = async () => {
+      await page.fill("input", "6");
+      await page.evaluate(
+        `console.debug("[vite] hot updated: /menu.js"); document.body.innerHTML = ${form.replace("_r_9_", "_r_a_")}`,
+      );
+      await panel.waitForTimeout(200);
+      return page.locator("input").inputValue();
+    };
+    await page.evaluate(`document.body.innerHTML = ${form}`);
+    expect(await typeAndUpdate()).toBe("6");
+    await choose();
+    await page.getByText("chosen").waitFor();
+    expect(await typeAndUpdate()).toBe("");
+  },
+);
 
 test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
   const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);

@@ -102,7 +102,7 @@ let usedPath: string | undefined;
  * them, and others stand in a label, where a click is one for a field.
  */
 const choices =
-  "[aria-haspopup], [role=combobox], [role=radio], [role=checkbox], [role=switch], [role=slider]";
+  "[aria-haspopup], [role=combobox], [role=radio], [role=checkbox], [role=switch], [role=slider], [role=tab]";
 /** When he has last pressed what may send something. What he had typed before may be on its way. */
 let pressedAt = -Infinity;
 
