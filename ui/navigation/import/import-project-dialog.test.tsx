@@ -50,7 +50,10 @@ test("an app is imported under a free name, with both commands or none", async (
   host.accept(chatContracts.updateChat);
   const modelSelection = { provider: "ollama", name: "local", effortLevel: "medium" } as const;
   const beside = { id: 3, appId: 1, title: "", messages: [], chatMode: null, referencedApps: [] };
-  host.answer(chatContracts.getChat, () => ({ ...beside, modelSelection }));
+  host.answer(chatContracts.getChatEnd, () => ({
+    chat: { ...beside, modelSelection },
+    isWhole: true,
+  }));
   const { screen, store, address, click } = await openImport();
   store.set(selectedChatIdAtom, beside.id);
   await click(/^Programming project/);

@@ -33,13 +33,13 @@ export function useOpenFirstChat() {
   const store = useStore();
   return () => {
     const { href } = router.state.location;
-    const besideChatId = store.get(selectedChatIdAtom);
+    const ownModel = findOwnModel(store.get(selectedChatIdAtom));
     return async ({ appId, name, chatId, hasAiRules }: ImportedApp) => {
       selectChatFrom(href, { chatId, appId });
       if (hasAiRules) return;
       // By this prompt, the first chats of all imported apps would have one title.
       const title = t("navigation.import.rulesOf", { name });
-      const modelSelection = await findOwnModel(besideChatId);
+      const modelSelection = await ownModel;
       await ipcClient.chat.updateChat({ chatId, title, modelSelection }).catch(console.error);
       void queryClient.invalidateQueries(everyChatList);
       chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
@@ -50,6 +50,7 @@ export function useOpenFirstChat() {
 /** The rules are written at once, by a model that reads the whole code. The default one could be in the cloud. */
 async function findOwnModel(besideChatId: number | null) {
   if (besideChatId === null) return undefined;
-  const { modelSelection } = await ipcClient.chat.getChat(besideChatId);
-  return modelSelection && isOwnProvider(modelSelection.provider) ? modelSelection : undefined;
+  const beside = await ipcClient.chat.getChatEnd(besideChatId).catch(() => null);
+  const model = beside?.chat.modelSelection;
+  return model && isOwnProvider(model.provider) ? model : undefined;
 }
