@@ -20,7 +20,7 @@ import { momentOfMessage } from "./data-return.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { describeLostEntries } from "./turn-files.ts";
+import { describeLostStore } from "./turn-files.ts";
 
 export interface RestoreToMessageParams {
   appId: number;
@@ -128,7 +128,7 @@ async function restoreAndFork(
     const at = Date.now();
     const { completedHead, code, successMessage, ...restoring } = await restoreVersion(restore);
     const wayBack = '"Undo" in the former chat, answer by answer, brings them back.';
-    const lost = await describeLostEntries(path, point.laterMessages, wayBack);
+    const lost = await describeLostStore(path, point.laterMessages, wayBack);
     const warning = [restoring.warning, lost].filter(Boolean).join("\n");
     // The database may lack SQL by now that had run before.
     const restored = readForkPoint(params);

@@ -8,7 +8,7 @@ import { markForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { describeLostEntries } from "./turn-files.ts";
+import { describeLostStore } from "./turn-files.ts";
 import {
   beginOf,
   bringBackTurn,
@@ -72,7 +72,7 @@ export function revertVersion({
       }
       const undo = author ? '"Redo" in the chat, and then "Undo"' : '"Undo" in the chat';
       const wayBack = `${undo}, answer by answer, brings them back.`;
-      notes.push(await describeLostEntries(path, later, wayBack));
+      notes.push(await describeLostStore(path, later, wayBack));
       const turn = missing.at(-1) ?? (author && findUndoneTurn(author.chatId));
       const beginOfTurn = turn ? beginOf(turn) : undefined;
       const since = beginOfTurn ?? (await afterVersion(path, targetHead));

@@ -109,7 +109,7 @@ async function findStored(
 }
 
 /** No version holds what the app's server stores, so it does not come back with the code from before these messages. */
-export async function describeLostEntries(
+export async function describeLostStore(
   path: string,
   laterMessages: MessageRow[],
   wayBack: string,
