@@ -1,12 +1,14 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { missesEntries } from "./missing-entries.ts";
 
 function write(name: string, content: string): string {
-  const file = join(mkdtempSync(join(tmpdir(), "missing-entries-")), name);
+  const folder = mkdtempSync(join(tmpdir(), "missing-entries-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, name);
   if (!name.endsWith(".db")) writeFileSync(file, content);
   else new Sqlite(file).exec(`PRAGMA journal_mode = WAL; ${content}`).close();
   return file;
